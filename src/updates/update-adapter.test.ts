@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { app, downloadUpdate, readUpdateFeed } from 'desktop-webview'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
@@ -84,4 +85,27 @@ test('what an earlier host generation has fetched is not installed', async () =>
   adapter.beginGeneration()
   expect(() => adapter.requestInstallAndRestart()).toThrow('No update is ready to install.')
   expect(await end()).toBe(false)
+})
+
+test('a download that loses its connection goes on from there the next time', async () => {
+  app.setPath('sessionData', testFolder())
+  const release = windowsRelease('1.1.0')
+  const [name, installer] = Object.entries(release)[1] as [string, Buffer]
+  const ranges: unknown[] = []
+  const feed = await releaseFeed({
+    ...release,
+    [name]: (response) => {
+      const { range = 'bytes=0-' } = response.req.headers
+      ranges.push(range)
+      const start = Number(/\d+/.exec(range))
+      response.writeHead(start ? 206 : 200, { 'content-length': installer.length - start })
+      if (start) response.end(installer.subarray(start))
+      else response.write(installer.subarray(0, 300_000), () => setTimeout(() => response.destroy(), 100))
+    },
+  })
+  const update = await readUpdateFeed(feed.url, patient(), 'linux')
+  const fetchIt = () => downloadUpdate(feed.url, update, {}, 'linux')
+  await expect(fetchIt()).rejects.toThrow()
+  expect(readFileSync(await fetchIt())).toEqual(installer)
+  expect(ranges).toEqual(['bytes=0-', 'bytes=300000-'])
 })

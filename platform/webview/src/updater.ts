@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { createReadStream, createWriteStream, statSync } from 'node:fs'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { app } from './app.ts'
@@ -49,14 +49,18 @@ export async function downloadUpdate(
   const target = path.join(folder, path.posix.basename(address.pathname))
   const note = path.join(folder, 'update-info.json')
   if (!(await isKept(target, note, file, signal))) {
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+    const partial = `${target}.partial`
+    const present = await readdir(folder).catch(() => [])
+    const others = present.filter((name) => name !== path.basename(partial))
+    for (const name of others) await rm(path.join(folder, name), { recursive: true, force: true, maxRetries: 5 })
     await mkdir(folder, { recursive: true, mode: 0o700 })
     try {
-      await fetchFile(address, `${target}.partial`, file, signal, onProgress)
-      await moveFile(`${target}.partial`, target)
+      await fetchFile(address, partial, file, signal, onProgress)
+      await moveFile(partial, target)
       await writeFile(note, JSON.stringify({ fileName: path.basename(target), sha512: file.sha512 }))
     } catch (error) {
-      await rm(folder, { recursive: true, force: true })
+      // What `fetch` throws is about the connection: the next attempt goes on from here.
+      if (!(error instanceof TypeError)) await rm(folder, { recursive: true, force: true })
       throw error
     }
   }
@@ -110,11 +114,16 @@ async function fetchFile(
   signal: AbortSignal | undefined,
   onProgress: ((progress: UpdateProgress) => void) | undefined,
 ) {
-  const response = await fetch(address, { signal })
+  const present = await stat(target).catch(() => undefined)
+  const headers = present?.size ? { range: `bytes=${present.size}-` } : undefined
+  const response = await fetch(address, { signal, headers })
   if (!response.ok || !response.body) throw new Error(`The release could not be fetched: ${response.status}`)
   const hash = createHash('sha512')
+  const goesOn = response.status === 206
+  if (goesOn) for await (const chunk of createReadStream(target)) hash.update(chunk)
+  const before = goesOn ? present!.size : 0
   const started = performance.now()
-  let transferred = 0
+  let transferred = before
   const measured = async function* (chunks: AsyncIterable<Uint8Array>) {
     for await (const chunk of chunks) {
       transferred += chunk.length
@@ -126,12 +135,14 @@ async function fetchFile(
         percent: (transferred / size) * 100,
         transferred,
         total: size,
-        bytesPerSecond: transferred / seconds,
+        bytesPerSecond: (transferred - before) / seconds,
       })
       yield chunk
     }
   }
-  await pipeline(response.body, measured, createWriteStream(target, { mode: 0o600 }), { signal })
+  await pipeline(response.body, measured, createWriteStream(target, { mode: 0o600, flags: goesOn ? 'a' : 'w' }), {
+    signal,
+  })
   if (transferred !== size || hash.digest('base64') !== sha512)
     throw new Error('The release has not arrived as it was published')
 }
