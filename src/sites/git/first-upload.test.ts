@@ -1,4 +1,15 @@
-import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import {
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
@@ -140,8 +151,12 @@ test('a repository that leads elsewhere, or that would lose files, is not taken'
   writeFiles(root, { '.git/more': '[filter "own"]\n\tclean = touch ran; cat\n' })
   git('config', 'include.path', 'more')
   git('config', 'filter.lfs.clean', 'git-lfs clean -- %f')
-  await expect(inspect()).rejects.toThrow('核实：filter.own.clean。')
+  git('config', 'lfs.extension.own.clean', 'touch ran; cat')
+  await expect(inspect()).rejects.toThrow('其他程序：filter.own.clean、lfs.extension.own.clean。')
   git('config', '--unset', 'include.path')
+  git('config', '--unset', 'lfs.extension.own.clean')
+  // The company's own certificate.
+  git('config', 'http.sslCAInfo', '/company.pem')
   expect(await inspect()).toBe(await folderIdentity(path.join(root, '.git')))
 
   writeFiles(root, { '.git/MERGE_HEAD': '' })
@@ -158,6 +173,23 @@ test('a repository that leads elsewhere, or that would lose files, is not taken'
   renameSync(path.join(root, '.git'), path.join(root, 'moved'))
   cpSync(path.join(root, 'moved'), path.join(root, '.git'), { recursive: true })
   await expect(upload()).rejects.toThrow('Git 目录已被替换')
+})
+
+test.skipIf(spawnSync('git', ['lfs', 'version']).status)('what LFS keeps for a repository comes along', async () => {
+  const { root, git, remoteUrl, upload } = await testUpload({ '.gitattributes': '*.jpg filter=lfs\n' })
+  git('init', '--quiet')
+  git('lfs', 'install', '--local')
+  testCopy(root).commit({ 'photo.jpg': 'first' })
+  rmSync(path.join(root, '.git/lfs/objects'), { recursive: true })
+  writeFiles(root, { 'photo.jpg': 'second' })
+  // Git doesn't look again at what has not changed for long.
+  utimesSync(path.join(root, 'photo.jpg'), 1, 1)
+  testCopy(root).commit()
+  await upload()
+  const kept = readdirSync(path.join(remoteUrl, 'lfs/objects'), { recursive: true })
+  expect(kept).toContain(
+    git('show', 'main:photo.jpg').replace(/.*sha256:((..)(..)\w+).*/s, path.join('$2', '$3', '$1')),
+  )
 })
 
 test('an upload whose arrival nobody heard leaves nothing to save', async () => {

@@ -49,10 +49,10 @@ export async function inspectCloudSetupGit(
   return identity
 }
 
-/** What Git runs whenever it reads or merges files, and whom it believes to be the cloud. */
-const RISKY_SETTINGS = String.raw`^(filter\..*\.(clean|smudge|process)|merge\..*\.driver|http\.(.*\.)?ssl(verify|cainfo|capath))$`
+/** What Git and LFS run whenever they read, merge or bring files. */
+const PROGRAMS = String.raw`^((filter|lfs)\..*\.(clean|smudge|process|path)|merge\..*\.driver)$`
 
-/** Filters that set themselves up in a repository, and a check that stays on. */
+/** Filters that set themselves up in a repository, and a merge that leaves a file as it is. */
 const HARMLESS = /^(true|"?git-(lfs|crypt)"?( [\w%-]+)*)$/
 
 /**
@@ -60,14 +60,14 @@ const HARMLESS = /^(true|"?git-(lfs|crypt)"?( [\w%-]+)*)$/
  * being asked. The user's own settings may say the same.
  */
 async function assertRunsNothing(root: string, runtime: LocalSiteGitRuntime, signal?: AbortSignal): Promise<void> {
-  const args = ['-C', root, 'config', '--null', '--show-scope', '--includes', '--get-regexp', RISKY_SETTINGS]
+  const args = ['-C', root, 'config', '--null', '--show-scope', '--includes', '--get-regexp', PROGRAMS]
   const found = await runLocalSiteGit(runtime, args, root, { interactive: false, signal, mayDiffer: true })
   const names = [...found.matchAll(/(\w+)\0([^\n\0]+)\n?([^\0]*)\0/g)]
     .filter(([, scope = '', , value = '']) => ['local', 'worktree'].includes(scope) && !HARMLESS.test(value))
     .map(([, , name]) => name)
   if (names.length) {
     refuse(
-      `此项目自带的 Git 设置会运行其他程序，或改变对云端的核实：${names.join('、')}。如果信任，请将其移到您自己的全局 Git 设置；否则请从项目中删除，再重新保存。`,
+      `此项目自带的 Git 设置会运行其他程序：${names.join('、')}。如果信任，请将其移到您自己的全局 Git 设置；否则请从项目中删除，再重新保存。`,
     )
   }
 }
@@ -92,9 +92,8 @@ async function upload(input: LocalSiteUploadInput, git: CloudGit): Promise<strin
   progress('正在初始化本地仓库…')
   if (!receipt.adoptedGit) await initialize(input, git)
   else if (!receipt.commitSha) await startBranch(input, git)
-  for (const [key, value] of missingIdentity(await git.run(['config', '--null', '--list']))) {
-    await git.run(['config', '--local', key, value])
-  }
+  const config = await git.run(['config', '--null', '--list'])
+  for (const [key, value] of missingIdentity(config)) await git.run(['config', '--local', key, value])
   await connect(input, git)
   // Not only at the end: the repository may be one that the user has had for years.
   await syncFiles(unsyncedFiles(git.gitDir))
@@ -112,6 +111,11 @@ async function upload(input: LocalSiteUploadInput, git: CloudGit): Promise<strin
       await takeBack(input, git, commitSha)
       commitSha = await commitUpload(input, git)
       await install(input, git, commitSha)
+    }
+    // The hook by which LFS brings its files along is off here, and without them the cloud would only have their names.
+    // A copy from elsewhere mostly lacks the earlier ones.
+    if (/(^|\0)filter\.lfs\.clean\n/.test(config) && (await git.run(['ls-files', ':(attr:filter=lfs)']))) {
+      await git.run(['-c', 'lfs.allowIncompletePush=true', 'lfs', 'push', '--all', 'origin', commitSha])
     }
     await git.run(['push', '--recurse-submodules=no', 'origin', `${commitSha}:${ref}`])
   }
