@@ -133,7 +133,8 @@ test('each attachment tells how far it is, and what can be done about it', async
     id: name,
     kind: 'image',
     file: sized(name, 1),
-    previewUrl: 'data:image/gif;base64,R0lGODlhAQABAAAAACw=',
+    // As high as a picture of a whole page.
+    previewUrl: `data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='10' height='90'/>`,
   }))
   const attachments = [...documents, ...images]
   const uploads = new Map([
@@ -156,6 +157,13 @@ test('each attachment tells how far it is, and what can be done about it', async
   ])
   const bars = [...document.querySelectorAll<HTMLElement>('.kvrAttachment_progress > span')]
   expect(bars.map(({ style }) => style.width)).toEqual(['25%', ''])
+
+  await Promise.all(Array.from(document.images, (image) => image.decode()))
+  const failed = document.querySelectorAll('.kvrImageThumbnail[data-state=error]')
+  const signs = Array.from(failed, (image) =>
+    [image, image.querySelector('svg')!].map((e) => e.getBoundingClientRect()),
+  )
+  for (const [image, sign] of signs) expect(sign!.bottom).toBeLessThan(image!.bottom)
 
   const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
   await press('file.retry lost.txt')
