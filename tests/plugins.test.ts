@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
@@ -85,6 +85,8 @@ test('a plugin comes into a profile, is switched off and on, and goes with the p
     await running.stop()
   }
 
+  // As from a backup that leaves them out.
+  rmSync(path.join(hostHome, 'profiles', 'work', 'node_modules'), { recursive: true })
   const last = await start()
   await last.healthy()
   expect(await greeting(last)).toBe('hello')

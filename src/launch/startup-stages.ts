@@ -13,6 +13,8 @@ import type { PreparedDesktopProfile } from '../profiles/composition/profile.ts'
 import { prepareDesktopProfile } from '../profiles/composition/profile.ts'
 import { removeAbandonedProfiles } from '../profiles/new-profile.ts'
 import { packagedDependencyPath } from '../profiles/packages/archive-paths.ts'
+import { lacksPackages } from '../profiles/packages/installed-packages.ts'
+import { PackageOverlayNotFoundError } from '../profiles/packages/package-overlay.ts'
 import { materializeMovedProfile } from '../profiles/packages/profile-materializer.ts'
 import { beginDesktopProfileStartup } from '../profiles/profile-selection-state.ts'
 import type { DesktopInstallRecoveryClaim, DesktopInstallRecoveryTransaction } from '../recovery/install-recovery.ts'
@@ -243,22 +245,28 @@ async function composeProfile(
   else await materializeMovedProfile(installation)
   const market = readDesktopMarketStateForUserData(userData)
   // Composition may bring the manifest into order, which must not look like a change by hand.
-  const prepared = await installRecovery.rewriteProfile(() =>
-    prepareDesktopProfile(
-      process.env.KVR_TELEMETRY_DISABLED,
-      home,
-      process.platform,
-      profileName,
-      inUserData(userData, 'pluginManagement'),
-      market,
-      inUserData(userData, 'startupRecovery'),
-      {
-        onSettingsDocumentResolved: (file) => {
-          recovery.configurationPaths.settingsDocument = file
+  const compose = () =>
+    installRecovery.rewriteProfile(() =>
+      prepareDesktopProfile(
+        process.env.KVR_TELEMETRY_DISABLED,
+        home,
+        process.platform,
+        profileName,
+        inUserData(userData, 'pluginManagement'),
+        market,
+        inUserData(userData, 'startupRecovery'),
+        {
+          onSettingsDocumentResolved: (file) => {
+            recovery.configurationPaths.settingsDocument = file
+          },
         },
-      },
-    ),
-  )
+      ),
+    )
+  const prepared = await compose().catch(async (error) => {
+    if (!(error instanceof PackageOverlayNotFoundError) || !lacksPackages(profileDir)) throw error
+    await installRestoredPackages(installation, logger)
+    return await compose()
+  })
   if (prepared.marketFailure) {
     logger.error(
       `${APP}: requested Market provider ${market.requested} was disabled for this generation: ${prepared.marketFailure}`,

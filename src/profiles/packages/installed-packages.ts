@@ -1,14 +1,22 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { readProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { isRecord } from '../../common/records.ts'
 import { DESKTOP_PACKAGE_NAME } from '../product-bundles.ts'
+import { manifestPath } from '../profile-manifest.ts'
 
 /** The packages that the user has added to a profile, each with where it comes from. */
 type Dependencies = Readonly<Record<string, string>>
 
 export function dependenciesOf(profileDir: string): Dependencies {
   return readProfileManifest(DESKTOP_PACKAGE_NAME, profileDir).dependencies ?? {}
+}
+
+/** Whether a profile has come without some of its packages: backups and cloud drives often leave them out. */
+export function lacksPackages(profileDir: string): boolean {
+  if (!existsSync(path.join(profileDir, 'pnpm-lock.yaml')) || !existsSync(manifestPath(profileDir))) return false
+  const isMissing = (name: string) => !lstatSync(path.join(profileDir, 'node_modules', name), { throwIfNoEntry: false })
+  return Object.keys(dependenciesOf(profileDir)).some(isMissing)
 }
 
 /** The packages that an install has brought, those included that were there already. */

@@ -91,7 +91,14 @@ export async function materializeProfile(
   const args = ['--import', preloader, pnpmBinPath, ...FROZEN_INSTALL]
   const { stopped, ...end } = await runToEnd(appExecutable, args, {
     cwd: profileDir,
-    env: { ...process.env, ...proxyEnvironmentForChild(), ...pnpmEnvironment(options) },
+    env: {
+      ...process.env,
+      ...proxyEnvironmentForChild(),
+      ...pnpmEnvironment(options),
+      // Somebody waits for a window. Without a network it would try again for minutes.
+      pnpm_config_fetch_retry_mintimeout: '1000',
+      pnpm_config_fetch_retry_maxtimeout: '2000',
+    },
     timeoutMs,
     maxOutputBytes,
     signal,
