@@ -4,12 +4,23 @@ import { withinTime } from '../common/within-time.ts'
 const PATIENCE_MS = 3000
 const LOOK_MS = 1000
 
-/** A page asks before it goes only once its user has touched it. */
+/**
+ * A page asks before it goes only once its user has touched it. Until then its scripts must not believe that it goes: some
+ * cover it, or count. Editors often have a frame of their own.
+ */
 const WOULD_ASK = `(() => {
-  const event = document.createEvent('BeforeUnloadEvent')
-  event.initEvent('beforeunload', false, true)
-  dispatchEvent(event)
-  return navigator.userActivation.hasBeenActive && (event.defaultPrevented || event.returnValue !== '')
+  const asks = (frame) => {
+    try {
+      const event = frame.document.createEvent('BeforeUnloadEvent')
+      event.initEvent('beforeunload', false, true)
+      frame.dispatchEvent(event)
+      return event.defaultPrevented || event.returnValue !== '' || Array.from(frame).some(asks)
+    } catch {
+      // Of another site.
+      return false
+    }
+  }
+  return navigator.userActivation.hasBeenActive && asks(window)
 })()`
 
 /** Those of the pages that would ask before they go. None of them does: one question can stand for all. */

@@ -127,7 +127,8 @@ test('a page with something unsaved closes only when its user gives that up', as
   const browser = new DesktopBrowserManager(() => window, undefined, ask)
   await browser.navigate(`${origin}/draft`)
   const { page } = window.views[0]!
-  await page.runScript('onbeforeunload = (event) => event.preventDefault(); 0', { userGesture: true })
+  await page.runScript(`document.body.append(document.createElement('iframe'))`)
+  await page.runScript('frames[0].onbeforeunload = (event) => event.preventDefault(); 0', { userGesture: true })
   expect(await pagesWithUnsaved([page])).toEqual([page])
   expect(ask).not.toHaveBeenCalled()
   await browser.close()
@@ -137,7 +138,9 @@ test('a page with something unsaved closes only when its user gives that up', as
   expect([page.destroyed, browser.getState().url]).toEqual([true, ''])
   // Nobody is asked for a page that has nothing to lose.
   await browser.navigate(`${origin}/one`)
-  expect(await pagesWithUnsaved(window.views.map((view) => view.page))).toEqual([])
+  const another = window.views[0]!.page
+  await another.runScript('heard = 0; onbeforeunload = () => { heard += 1 }')
+  expect([await pagesWithUnsaved([another]), await another.runScript('heard')]).toEqual([[], 0])
   await browser.close()
   expect([ask.mock.calls.length, window.views]).toEqual([2, []])
   window.destroy()
