@@ -174,6 +174,12 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     await vi.waitFor(async () => expect(await place()).toBe(3500), patience)
     main.show()
     await vi.waitFor(async () => expect(await place()).toBeLessThan(workArea.width / 2), patience)
+    // Another display is smaller.
+    const height = () => main.page.runScript<number>('innerHeight')
+    x.request(12, 0, words(await find('Far away'), 8, 2 * (workArea.height + 200)))
+    await vi.waitFor(async () => expect(await height()).toBe(workArea.height + 200), patience)
+    main.show()
+    await vi.waitFor(async () => expect(await height()).toBeLessThan(workArea.height), patience)
 
     // Nobody here looks after windows, and yet it can be put away and comes back.
     main.minimize()

@@ -288,7 +288,11 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     const bounds = await boundsOf(window.session, window.targetId)
     const middle = { x: bounds.x + bounds.width / 2, y: bounds.y + bounds.height / 2, width: 0, height: 0 }
     const nearest = withinDisplays(displays, middle)
-    if (nearest.x !== middle.x || nearest.y !== middle.y) await moveWindow(window, withinDisplays(displays, bounds))
+    const isAway = nearest.x !== middle.x || nearest.y !== middle.y
+    const isTooLarge = displays.every(
+      ({ workArea: { width, height } }) => bounds.width > width + FRAME.width || bounds.height > height + FRAME.height,
+    )
+    if (isAway || isTooLarge) await moveWindow(window, withinDisplays(displays, bounds))
   }
 
   async #centre(session: PageSession, targetId: string, { width, height }: { width: number; height: number }) {
