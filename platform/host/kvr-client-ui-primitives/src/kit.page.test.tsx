@@ -130,7 +130,7 @@ test('a menu at the foot of the window opens upwards and is used by keyboard', a
 
 test('of a menu of thousands only what is seen is drawn, and keys reach the rest', async () => {
   const items = Array.from({ length: 10_000 }, (_, at) => {
-    const text = at === 7000 ? 'zebra' : `item ${at}`
+    const text = { 7000: 'zebra', 8000: 'fresh plum' }[at] ?? `item ${at}`
     return { id: `${at}`, label: <b>{text}</b>, text, selected: at === 5000, disabled: at > 5000 && at < 6000 }
   })
   const footer = [{ id: 'more', label: 'more' }]
@@ -148,10 +148,12 @@ test('of a menu of thousands only what is seen is drawn, and keys reach the rest
     await userEvent.keyboard(`{${key}}`)
     expect(reached()).toBe(texts[at])
   }
-  // At once, as letters that come late begin a new word.
-  for (const key of 'item 42')
-    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
-  expect(reached()).toBe('item 42')
+  for (const [word, text] of Object.entries({ 'item 42': 'item 42', plum: 'fresh plum' })) {
+    // At once, as letters that come late begin a new word.
+    for (const key of word) document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+    expect(reached()).toBe(text)
+    await userEvent.keyboard('{ArrowDown}')
+  }
 })
 
 test('a tooltip shows at once for the keyboard and goes with Escape', async () => {

@@ -240,15 +240,13 @@ function target<Stop>(key: string, stops: readonly Stop[], at: number): Stop | u
   return undefined
 }
 
-/** One letter again and again goes through the names that begin with it. */
+/** One letter again and again goes through the names that begin with it. Some are known by their end: "maker/model". */
 function named<Stop>(word: string, stops: readonly Stop[], at: number, text: (stop: Stop) => string): Stop | undefined {
   const letter = word[0]!
   const isLetter = word === letter.repeat(word.length)
   const from = Math.max(0, isLetter ? at + 1 : at)
   const following = [...stops.slice(from), ...stops.slice(0, from)]
-  return following.find((stop) =>
-    text(stop)
-      .toLowerCase()
-      .startsWith(isLetter ? letter : word),
-  )
+  const name = (stop: Stop) => text(stop).toLowerCase()
+  if (isLetter) return following.find((stop) => name(stop).startsWith(letter))
+  return following.find((stop) => name(stop).startsWith(word)) ?? following.find((stop) => name(stop).includes(word))
 }
