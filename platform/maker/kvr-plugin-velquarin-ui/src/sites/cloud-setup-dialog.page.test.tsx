@@ -5,7 +5,7 @@ import { CloudSetupDialog, SetupWords } from './cloud-setup-dialog.tsx'
 import { cloudTexts } from './cloud-texts.ts'
 import type { LocalSite } from './sites-api.ts'
 
-const SITE = { name: 'Grüße & Tea 2', root: '/tea' } as LocalSite
+const SITE = { name: 'Grüße & Cœur 2', root: '/tea' } as LocalSite
 const t = (key: string) => (cloudTexts.en as Record<string, string>)[key] ?? key
 
 /** The dialog before a host that answers by action. */
@@ -35,7 +35,7 @@ test('a site keeps its name on the way into the cloud, and what the cloud refuse
   await expect.element(page.getByRole('textbox')).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent('This name is taken.')
-  expect(wishes).toContainEqual({ action: 'create', root: '/tea', name: 'grusse-tea' })
+  expect(wishes).toContainEqual({ action: 'create', root: '/tea', name: 'grusse-coeur' })
 })
 
 test('a step that has lapsed is offered again, and a commit that came meanwhile can be accepted', async () => {

@@ -173,8 +173,12 @@ function RepositoryForm({ t, name: siteName, setup, busy, ask }: StepProps) {
   )
 }
 
+/** Letters that are no others with an accent. */
+const PLAIN: Record<string, string> = { Æ: 'AE', Œ: 'OE', Ø: 'O', Ł: 'L', Đ: 'D' }
+
 /** As much of the site's name as the cloud takes: letters without their accents, and "ss" for "ß". */
 function suggestedName(siteName: string): string {
-  const plain = siteName.toUpperCase().normalize('NFD').replace(/\p{M}/gu, '')
+  const letters = siteName.toUpperCase().normalize('NFD').replace(/\p{M}/gu, '')
+  const plain = letters.replace(/[ÆŒØŁĐ]/g, (letter) => PLAIN[letter]!)
   return (plain.toLowerCase().match(/[a-z]+/g) ?? []).join('-')
 }
