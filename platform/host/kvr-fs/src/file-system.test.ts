@@ -2,10 +2,10 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { posixTest } from '../../../../tests/posix-test.ts'
 import { LocalFiles } from './file-system.ts'
-import { isOnForeignServer } from './paths.ts'
+import { isOnForeignServer, namesOwnFiles } from './paths.ts'
 
 const files = new LocalFiles()
 let folder: string
@@ -58,13 +58,21 @@ test('nothing is found on a drive that is missing, or where names hold a colon',
 test('a server is foreign unless somebody works there', () => {
   const here = 'C:\\work'
   const there = '\\\\Server\\work\\a'
+  expect(isOnForeignServer('\\\\?\\GLOBALROOT\\Device\\Mup\\server\\a', there)).toBe(true)
   for (const file of [there, '\\\\?\\UNC\\server\\work\\a', '\\\\.\\unc\\SERVER\\x'])
     expect(
       [here, there].map((folder) => isOnForeignServer(file, folder)),
       file,
     ).toEqual([true, false])
-  for (const file of ['C:\\work\\a', '\\\\?\\C:\\a', '\\\\.\\pipe\\a', '/work/a'])
+  for (const file of ['C:\\work\\a', '\\\\?\\C:\\a', '\\\\?\\Volume{1-2}\\a', '/work/a'])
     expect(isOnForeignServer(file, here), file).toBe(false)
+})
+
+test.runIf(process.platform === 'win32')('a command names own files also where they lie on a server', async () => {
+  vi.stubEnv('KVR_APPLICATION_DATA', '\\\\localhost\\data')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(await namesOwnFiles('type \\\\localhost\\data\\keys.json', folder)).toBe(true)
+  expect(await namesOwnFiles('type \\\\localhost\\other\\keys.json', folder)).toBe(false)
 })
 
 test('a folder tells what lies in it', async () => {

@@ -3,16 +3,7 @@ import type { FileInfo, FileSystem, FileTarget } from './file-system.ts'
 import { LocalFiles } from './file-system.ts'
 
 export type { FileEntry, FileInfo, FileSystem, FileTarget } from './file-system.ts'
-export {
-  hiddenFiles,
-  isOnForeignServer,
-  isWithin,
-  locate,
-  namesOwnFiles,
-  ownFiles,
-  placeOf,
-  readablePath,
-} from './paths.ts'
+export { hiddenFiles, isWithin, locate, namesOwnFiles, ownFiles, placeOf, readablePath } from './paths.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {

@@ -10,22 +10,28 @@ const WORK = ['workspaces', 'sites']
 /** Linux has the environment and the memory of running programs there, and the keys with them. */
 const PROCESS = /^\/proc\/\d+(\/|$)/
 
+interface Place {
+  named: string
+  target: string
+  realFolder: string
+  /** It lies on a foreign server, and nobody has looked at it. */
+  isForeign: boolean
+}
+
 /**
  * Where a path is said to lead, where it leads in the end, and where the folder does. Fails for the application's own
- * files. What lies on a foreign server is not looked at.
+ * files.
  */
-export async function locate(
-  folder: string,
-  file: string,
-): Promise<Record<'named' | 'target' | 'realFolder', string> & { elsewhere: boolean }> {
+export async function locate(folder: string, file: string): Promise<Place & { elsewhere: boolean }> {
   const expanded = file.replace(/^~(?=$|[\\/])/, homedir())
   const named = path.resolve(folder, expanded)
   const realFolder = await realpath(folder)
   const elsewhere = path.isAbsolute(expanded) && !isWithin(folder, named) && !isWithin(realFolder, named)
-  const target = isOnForeignServer(named, realFolder) ? named : await follow(named)
+  const isForeign = isOnForeignServer(named, realFolder)
+  const target = isForeign ? named : await follow(named)
   const isOwn = await ownFiles()
   if (isOwn(target)) throw new Error(`${file} belongs to the application itself, and no tool may use it.`)
-  return { named, target, realFolder, elsewhere }
+  return { named, target, realFolder, isForeign, elsewhere }
 }
 
 /**
@@ -37,9 +43,12 @@ export function isOnForeignServer(file: string, folder: string): boolean {
   return server !== undefined && ![folder, homedir()].map(serverOf).includes(server)
 }
 
-/** As in `\\server\share\file` and `\\?\UNC\server\share\file`. On other systems no absolute path begins so. */
+/**
+ * As in `\\server\share\file` and `\\?\UNC\server\share\file`. The other names of devices count as servers, because they
+ * lead there too: `\\?\GLOBALROOT\Device\Mup\server`. On other systems no absolute path begins so.
+ */
 function serverOf(file: string): string | undefined {
-  return /^\\\\(?:[?.]\\unc\\)?([^\\?.][^\\]*)/i.exec(file)?.[1]?.toLowerCase()
+  return /^\\\\(?:[?.]\\(?!\w:|volume\{)(?:unc\\)?)?([^\\?.][^\\]*)/i.exec(file)?.[1]?.toLowerCase()
 }
 
 /**
@@ -74,8 +83,9 @@ export async function namesOwnFiles(command: string, folder: string): Promise<bo
     // What only the shell knows counts as the number of a process, such as `$PPID`.
     .map((word) => word.replace(/\$\{?(?:env:)?(\w+)\}?/gi, (_, name) => process.env[name] ?? '1'))
     .map((word) => path.resolve(folder, word.replace(/^~(?=$|[\\/])/, homedir())))
-    .filter((place) => !isOnForeignServer(place, folder))
-  const found = await Promise.all([...new Set(places)].map((place) => follow(place).then(tellsOwn, () => false)))
+  // The folder may be on a foreign server itself.
+  const targetOf = async (place: string) => (isOnForeignServer(place, homedir()) ? place : follow(place))
+  const found = await Promise.all([...new Set(places)].map((place) => targetOf(place).then(tellsOwn, () => false)))
   return found.includes(true)
 }
 
@@ -106,15 +116,12 @@ export function placeOf(target: string, folder: string): 'inside' | 'hidden' | '
  * link of a foreign project leads to files that the path does not name. It may begin elsewhere, because
  * users name their files by the whole path.
  */
-export async function readablePath(
-  folder: string,
-  file: string,
-): Promise<Record<'named' | 'target' | 'realFolder', string>> {
-  const { named, target, realFolder, elsewhere } = await locate(folder, file)
-  if (!elsewhere && !isWithin(realFolder, target)) {
+export async function readablePath(folder: string, file: string): Promise<Place> {
+  const { elsewhere, ...place } = await locate(folder, file)
+  if (!elsewhere && !isWithin(place.realFolder, place.target)) {
     throw new Error(`${file} lies outside the working directory ${folder}.`)
   }
-  return { named, target, realFolder }
+  return place
 }
 
 export function isWithin(folder: string, target: string): boolean {

@@ -1,15 +1,7 @@
-import { existsSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import {
-  hiddenFiles,
-  isOnForeignServer,
-  isWithin,
-  locate,
-  placeOf,
-  readablePath as readableFrom,
-} from '@kestrove-ai/kvr-fs'
+import { hiddenFiles, isWithin, locate, placeOf, readablePath as readableFrom } from '@kestrove-ai/kvr-fs'
 import type { Allowance } from '@kestrove-ai/kvr-session'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
@@ -74,7 +66,7 @@ function allowedTarget(call: Caller, target: string, permission: Permission | un
 
 async function readingOf(ctx: Context, call: Caller, file: string) {
   const own = await ownFolder(ctx, call)
-  const { target, realFolder } = await readableFrom(own ?? homedir(), file)
+  const { target, realFolder, isForeign } = await readableFrom(own ?? homedir(), file)
   const place = own === undefined ? 'outside' : placeOf(target, realFolder)
   if (place === 'inside') return { target }
   const displayReason = {
@@ -85,15 +77,15 @@ async function readingOf(ctx: Context, call: Caller, file: string) {
     hidden: { en: `Read hidden files of the home folder: ${target}`, zh: `读取个人文件夹中的隐藏文件：${target}` },
   }[place]
   const needs = { kind: 'read', name: target } as const
-  const covers = isOnForeignServer(target, realFolder) ? needs : await around('read', target)
+  const covers = isForeign ? needs : await around('read', target)
   return { target, permission: { displayReason, detail: target, needs, covers } }
 }
 
 async function changeOf(ctx: Context, call: Caller, { file, rewrite }: Change) {
   const own = await ownFolder(ctx, call)
-  const { target, realFolder } = await locate(own ?? homedir(), file)
-  if (isOnForeignServer(target, realFolder)) return { target, permission: changeOutside(target) }
-  if (!existsSync(target)) assertUsableName(target)
+  const { target, realFolder, isForeign } = await locate(own ?? homedir(), file)
+  if (isForeign) return { target, permission: changeOutside(target) }
+  assertUsableName(target)
   const place = own === undefined ? 'outside' : placeOf(target, realFolder)
   const repository = repositoryAround(target)
   if (becomesCommand(target) || repository || (await changesInstallation(target, rewrite))) {
