@@ -124,6 +124,8 @@ const SETTINGS = {
   'core.fsyncMethod': process.platform === 'linux' ? 'fsync' : 'batch',
   // Would have a program run at a mere look, or one that outlives every command.
   'core.fsmonitor': 'false',
+  // Many a guide recommends "true", which refuses the files of whoever writes other line ends than the system.
+  'core.safecrlf': 'false',
   // Else any folder of a site could pass for a repository, with settings of its own.
   'safe.bareRepository': 'explicit',
   // Whoever has started a command waits for it. `GitCleanUps` cleans up when nobody does.
