@@ -6,6 +6,7 @@ import { useListing } from '../pages/use-listing.ts'
 import { CloudAccessDialog } from './cloud-access-dialog.tsx'
 import { type CloudSite, type LocalSite, listCloudSites } from './sites-api.ts'
 import type { SitesWork } from './sites-work.ts'
+import { useSearch } from './use-search.tsx'
 
 interface CloudSitesDialogProps {
   t: Translate
@@ -19,6 +20,8 @@ interface CloudSitesDialogProps {
 export function CloudSitesDialog({ t, work, local, close }: CloudSitesDialogProps) {
   const listing = useListing(listCloudSites)
   const [wanted, setWanted] = useState<CloudSite>()
+  const items = listing.state === 'ready' ? listing.items : []
+  const { found, field } = useSearch(t, items, ({ name, repoUrl }) => `${name}\n${repoUrl}`)
   // Its repository only takes members.
   if (wanted) return <CloudAccessDialog t={t} site={wanted} close={close} />
   const get = (site: CloudSite) => {
@@ -32,14 +35,15 @@ export function CloudSitesDialog({ t, work, local, close }: CloudSitesDialogProp
   }
   return (
     <Modal open title={t('cloud.title')} closeLabel={t('close')} onClose={close}>
-      {listing.state === 'ready' && listing.items.length ? (
+      {field}
+      {found.length ? (
         <ul className="velquarin-cloud-sites">
-          {listing.items.map((site) => (
+          {found.map((site) => (
             <CloudSiteRow key={site.siteId} t={t} site={site} local={local} get={get} link={link} />
           ))}
         </ul>
       ) : (
-        <NoList t={t} listing={listing} empty={t('cloud.empty')} />
+        <NoList t={t} listing={listing} empty={field ? t('none') : t('cloud.empty')} />
       )}
     </Modal>
   )

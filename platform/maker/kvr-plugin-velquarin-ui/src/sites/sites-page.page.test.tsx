@@ -1,7 +1,8 @@
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
+import { CloudSitesDialog } from './cloud-sites-dialog.tsx'
 import { SiteSaves } from './site-saves.ts'
 import { sites } from './sites-page.tsx'
 import { SitesWork } from './sites-work.ts'
@@ -80,4 +81,21 @@ test('a conflict leads to the save also after the page was left, and an interrup
   await expect.element(page.getByText('recover.restore')).toBeVisible()
   await page.getByRole('button', { name: 'recover.back' }).click()
   await expect.element(page.getByText('recover.restore')).not.toBeInTheDocument()
+})
+
+test('among many sites of the cloud the wanted one is found by its name', async () => {
+  const cloud = Array.from({ length: 40 }, (_, at) => ({ siteId: `${at}`, name: `Shop ${at}`, repoUrl: `/${at}` }))
+  const request = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ sites: cloud }))
+  const element = document.body.appendChild(document.createElement('div'))
+  const root = createRoot(element)
+  onTestFinished(() => {
+    root.unmount()
+    request.mockRestore()
+  })
+  const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn())
+  root.render(<CloudSitesDialog t={(key: string) => key} work={work} local={[]} close={vi.fn()} />)
+  await expect.element(page.getByLabelText('search')).toHaveFocus()
+  await userEvent.keyboard('shop 31')
+  await expect.poll(() => page.getByRole('listitem').elements().length).toBe(1)
+  await expect.element(page.getByRole('button', { name: 'cloud.get: Shop 31' })).toBeVisible()
 })

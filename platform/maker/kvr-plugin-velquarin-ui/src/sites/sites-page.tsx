@@ -1,7 +1,7 @@
 import { keepEqualParts, useStore } from '@kestrove-ai/kvr-client-store'
 import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
-import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { ListPage } from '../pages/list-page.tsx'
 import type { Page, PanelProps } from '../pages/page.ts'
 import { useListing } from '../pages/use-listing.ts'
@@ -15,6 +15,7 @@ import css from './sites.css?inline'
 import { type LocalSite, listLocalSites } from './sites-api.ts'
 import { type Note, SitesWork } from './sites-work.ts'
 import { sitesTexts } from './texts.ts'
+import { useSearch } from './use-search.tsx'
 
 installStyles('kvr-plugin-velquarin-ui', 'sites', css)
 
@@ -46,8 +47,6 @@ function ownerKeyOf({ tenant, user }: Partial<VelquarinAuthSnapshot> = {}): stri
 }
 
 const REFRESH_MS = 3000
-/** With fewer, nobody has to search. */
-const MANY = 8
 
 interface Props extends PanelProps {
   work: SitesWork
@@ -59,8 +58,6 @@ function SitesPanel({ t, close, work, saves }: Props) {
   const { reload } = listing
   const notes = useStore(work.notes)
   const [dialog, setDialog] = useState<'new' | 'cloud'>()
-  const [query, setQuery] = useState('')
-  const wanted = useDeferredValue(query.trim().toLowerCase())
 
   // A dialog that leads to a conversation is over. Left open, it would save the site again when its user comes back.
   useEffect(() => () => work.saving.set(undefined), [work])
@@ -86,17 +83,16 @@ function SitesPanel({ t, close, work, saves }: Props) {
 
   const making = new Set(Object.values(notes).map(({ root }) => root))
   const known = items?.filter(({ root }) => !making.has(root)) ?? []
-  const found = known.filter(({ name, root }) => `${name}\n${root}`.toLowerCase().includes(wanted))
+  const { found, field } = useSearch(t, known, ({ name, root }) => `${name}\n${root}`)
   const ids = new Set(known.map(({ id }) => id))
   const rows = [...Object.entries(notes).filter(([key]) => !ids.has(key)), ...found]
-  const isSearched = known.length > MANY
   return (
     <>
       <ListPage<[key: string, Note] | LocalSite>
         t={t}
         close={close}
         listing={listing.state === 'ready' ? { ...listing, items: rows } : listing}
-        empty={isSearched ? t('none') : t('empty')}
+        empty={field ? t('none') : t('empty')}
         actions={
           listing.state === 'ready' && (
             <>
@@ -106,18 +102,7 @@ function SitesPanel({ t, close, work, saves }: Props) {
             </>
           )
         }
-        filters={
-          isSearched && (
-            <input
-              type="search"
-              className="velquarin-site-search"
-              aria-label={t('search')}
-              placeholder={t('search')}
-              value={query}
-              onChange={({ target }) => setQuery(target.value)}
-            />
-          )
-        }
+        filters={field}
       >
         {(row) =>
           Array.isArray(row) ? (
