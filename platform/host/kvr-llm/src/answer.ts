@@ -1,6 +1,5 @@
 import type { AnswerEcho, AssistantPart } from '@kestrove-ai/kvr-session'
 import type { LlmChunk } from './llm.ts'
-import { isNestedTooDeep } from './nesting.ts'
 
 /** Puts an answer together from its chunks. Until the end, the input of a tool call is its text so far. */
 export class Answer {
@@ -40,11 +39,10 @@ export class Answer {
   }
 }
 
-/** Text that is no JSON, or goes too deep, stays as it is; the tool then tells the model what is wrong with it. */
+/** Text that is no JSON stays as it is; the tool then tells the model what is wrong with it. */
 function parseInput(text: string): unknown {
   try {
-    const input: unknown = JSON.parse(text || '{}')
-    return isNestedTooDeep(input) ? text : input
+    return JSON.parse(text || '{}')
   } catch {
     return text
   }

@@ -2,7 +2,6 @@ import { AnswerError } from '../answer-error.ts'
 import type { Target } from '../endpoints/http.ts'
 import { send } from '../endpoints/http.ts'
 import { parsed, reasonOf } from '../endpoints/words.ts'
-import { isNestedTooDeep } from '../nesting.ts'
 import type { ChatChunk, Choice } from './chunk.ts'
 import { speaks } from './chunk.ts'
 import { Connection } from './connection.ts'
@@ -69,7 +68,6 @@ async function* choicesOf({ body }: Response, connection: Connection): AsyncGene
       connection.lives()
       if (data === '[DONE]') return yield { finish_reason: connection.isAnswered ? undefined : 'stop' }
       const chunk: unknown = name === 'error' ? parsed(data) : JSON.parse(data)
-      if (isNestedTooDeep(chunk)) throw new RangeError('the answer goes too deep')
       const choice = (chunk as ChatChunk | null)?.choices?.[0]
       const refusal = refusalIn(chunk, choice, name)
       if (refusal) throw new BrokenAnswer(refusal)
