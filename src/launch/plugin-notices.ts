@@ -102,7 +102,7 @@ function offerOfRecovery({ question, runtime, logger }: Startup, names: string):
   const ask = async () => {
     const { locale, show } = nativeDialogs()
     const box = TEXTS[locale].unusable(names)
-    const failure = `${box.message}. ${box.detail}`
+    const failure = `${box.message}\n${box.detail}`
     logger.error(`kvr-plugin-desktop: ${failure}`)
     const answer = await show({ type: 'warning', ...box, defaultId: 0, cancelId: 0 })
     if (answer === 1 && (await runtime.mayInterrupt('restart'))) await question.interrupt(failure)

@@ -63,7 +63,7 @@ function assemble(userData: string, folderOpen: DesktopFolderOpenQueue): Startup
     folderOpen,
     captureIncident: (incident) => {
       void incidents.reporter.capture(incident)
-      if (incident.kind === 'blank') progress.windowUnusable?.()
+      if (incident.kind !== 'login') progress.windowUnusable?.()
     },
     recordInteraction: interactions,
   })

@@ -13,6 +13,7 @@ posixTest('a failure speaks of a plugin by its name or by a file of its, whereve
   const named = [
     'plugins did not load: other: x; broken: y',
     'Renderer entries did not activate: other, broken. This does not identify the responsible plugin.',
+    '原因可能是 other, broken。',
     'profile bundle "broken" declares no kvr.bundle',
     `at apply (file://${folder}/mine/index.js:1:2)`,
     `cannot read ${profile}/node_modules/broken/rows.yml`,
