@@ -115,6 +115,14 @@ const FAILURES: [pattern: RegExp, failure: (message: string, stderr: string) => 
       )
     },
   ],
+  // Of a cloud without LFS.
+  [
+    /repository or object not found: \S+\/info\/lfs\//i,
+    () =>
+      new LocalSiteGitWorkflowError(
+        '此项目用 Git LFS 保存大文件，云端无法接收。请先在项目文件夹中用 git lfs untrack 取消，并重新提交这些文件，再重新保存。',
+      ),
+  ],
   // A folder of the project is a new repository itself.
   [/does not have a commit checked out/i, () => new LocalSiteGitWorkflowError(NO_SUBMODULES)],
 ]

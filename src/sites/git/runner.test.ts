@@ -48,6 +48,11 @@ test.each([
   ["fatal: unable to access 'https://x/': TLS broke off", LocalSiteGitNetworkError, '无法连接'],
   ['error: RPC failed; curl 56 Recv failure', LocalSiteGitNetworkError, '无法连接'],
   ['error: file write error: No space left on device', LocalSiteGitWorkflowError, '磁盘空间不足'],
+  [
+    'Repository or object not found: https://x/y.git/info/lfs/objects/batch',
+    LocalSiteGitWorkflowError,
+    'git lfs untrack',
+  ],
   ['error: fetch died of signal 9', LocalSiteGitKilledError, undefined],
   ["warning: unable to access '/etc/gitconfig': Permission denied", Error, undefined],
   ["fatal: unable to access 'https://x/': The requested URL returned error: 4031", Error, undefined],
