@@ -28,6 +28,9 @@ interface TaskFormProps {
 /** After this pause of the user the host is asked what the schedule means. */
 const PAUSE_MS = 250
 
+/** So many characters can say what to do. */
+const MOST = 1500
+
 /** What was typed for a new task and neither saved nor cancelled. It outlives the dialog, and the window too. */
 const unsaved = createSnapshotStore<Partial<TaskDraft>>({}, { persist: 'kvr.tasks.unsaved' })
 
@@ -64,6 +67,7 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
       return askTasks('update', { id: task.id, body: { ...draft, ...(isRewritten && { description: '' }) } })
     })
   const wish = draft.instruction.trim()
+  const { length } = wish
   return (
     <Modal
       open
@@ -105,7 +109,10 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
           <textarea
             required
             rows={4}
-            maxLength={1500}
+            // The field would cut what is pasted without a word.
+            ref={(field) =>
+              field?.setCustomValidity(length > MOST ? t('form.instruction.long', { length, most: MOST }) : '')
+            }
             value={draft.instruction}
             onChange={({ target }) => type({ instruction: target.value })}
           />

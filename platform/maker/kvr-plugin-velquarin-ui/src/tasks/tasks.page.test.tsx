@@ -136,7 +136,11 @@ test('a new task is planned in a form, and what the host says against it stands 
   await button('New task').click()
   await expect.element(page.getByRole('status')).toHaveTextContent(/^Next: /)
   await userEvent.keyboard('Plants')
-  await page.getByLabelText('What to do').fill('Water them')
+  const wish = page.getByLabelText('What to do')
+  await wish.fill('Water them. '.repeat(200))
+  await button('save').click()
+  expect((wish.element() as HTMLTextAreaElement).validationMessage).toMatch('It has 2399 characters')
+  await wish.fill('Water them')
   // A slip costs no text.
   await userEvent.keyboard('{Escape}')
   await button('New task').click()
