@@ -128,6 +128,9 @@ const SETTINGS = {
   'core.safecrlf': 'false',
   // Else any folder of a site could pass for a repository, with settings of its own.
   'safe.bareRepository': 'explicit',
+  // Texts are read and written like that here. With the user's own encoding, often GBK, everybody saw garbled ones.
+  'i18n.commitEncoding': 'UTF-8',
+  'i18n.logOutputEncoding': 'UTF-8',
   // Whoever has started a command waits for it. `GitCleanUps` cleans up when nobody does.
   'maintenance.auto': 'false',
   // A clean-up that outlives its command would be taken for a Git that doesn't end.
