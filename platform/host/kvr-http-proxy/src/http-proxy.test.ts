@@ -32,6 +32,8 @@ test('requests and new children follow the system proxy at once, loopback never 
   await session.update(OFF)
   expect(proxyRouteFor(TARGET)).toEqual({ proxied: false })
   expect({ ...proxyEnvironmentForChild() }).toMatchObject({ HTTP_PROXY: undefined, HTTPS_PROXY: undefined })
+  // Git and npm may have a proxy in settings of their own.
+  expect(proxyEnvironmentForChild().no_proxy).toContain('127.0.0.1')
   await expect(fetch(TARGET)).rejects.toThrow('fetch failed')
 
   await session.update({ ...OFF, httpProxy: proxy })

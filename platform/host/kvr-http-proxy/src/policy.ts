@@ -41,13 +41,12 @@ export class ProxyPolicy {
     this.#bypassSimpleHostnames = !isExplicit && system.bypassSimpleHostnames
     const named = (read('no_proxy') ?? '').split(/[\s,]+/).filter(Boolean)
     this.#bypass = isExplicit ? named : [...named, ...system.bypass]
-    const proxied = wanted.http || wanted.https
     this.child = bothSpellings({
       http_proxy: wanted.http,
       https_proxy: wanted.https,
       all_proxy: all,
-      // Not every program leaves out this machine by itself.
-      no_proxy: proxied ? [...new Set([...LOOPBACK, '::1', ...this.#bypass])].join(',') : read('no_proxy'),
+      // Not every program leaves out this machine by itself, and some have a proxy in settings of their own.
+      no_proxy: [...new Set([...LOOPBACK, '::1', ...this.#bypass])].join(','),
     })
   }
 
