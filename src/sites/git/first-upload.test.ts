@@ -114,7 +114,7 @@ test('a project with a repository keeps its history, its branches and its remova
   git('init', '--quiet', '--initial-branch=work')
   const base = testCopy(root).commit({ 'index.html': 'first\n', 'page/one': 'mine\n', gone: 'mine\n' })
   for (const key of ['core.autocrlf', 'core.safecrlf']) git('config', key, 'true')
-  for (const key of ['i18n.commitEncoding', 'i18n.logOutputEncoding']) git('config', key, 'GBK')
+  for (const key of ['i18n.commitEncoding', 'i18n.logOutputEncoding']) git('config', key, 'GB18030')
   rmSync(path.join(root, 'gone'))
   writeFiles(root, { 'index.html': 'mine\n', own: 'ignored\n' })
   const before = cloud('rev-parse', 'main')
