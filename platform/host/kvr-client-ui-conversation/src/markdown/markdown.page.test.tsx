@@ -114,6 +114,23 @@ test.each(['墨西哥', 'メキシコ', '멕시코'])(
   },
 )
 
+test('Arabic goes from right to left, also beside English', () => {
+  wear(styles.markdown)
+  const { place } = draw(<Markdown text={'Dear Ahmed!\n\nشكراً يا أحمد!\n\n- Tea\n\n1. شاي!'} />)
+  const isLeft = (text: Node, at: number) => {
+    const [first, sign] = [0, at].map((offset) => {
+      const range = document.createRange()
+      range.setStart(text, offset)
+      range.setEnd(text, offset + 1)
+      return range.getBoundingClientRect().left
+    })
+    return sign! < first!
+  }
+  const words = [...place.querySelectorAll('p, li')].map(({ firstChild }) => firstChild!)
+  expect(words.map((text) => isLeft(text, text.textContent!.length - 1))).toEqual([false, true, false, true])
+  expect([...place.querySelectorAll('ul, ol')].map((list) => getComputedStyle(list).direction)).toEqual(['ltr', 'rtl'])
+})
+
 test('task lists keep their boxes, and formulas their signs', () => {
   const { place } = draw(<Markdown text={'- [x] done\n- [ ] open\n\nThe sum $a\\,b$.'} />)
   expect([...place.querySelectorAll('input')].map(({ checked }) => checked)).toEqual([true, false])

@@ -80,7 +80,7 @@ function block(token: Token): ReactNode {
     case 'code':
       return <CodeBlock code={token.text} language={(token as Tokens.Code).lang ?? ''} />
     case 'blockquote':
-      return <blockquote>{blocks(token.tokens)}</blockquote>
+      return <blockquote dir="auto">{blocks(token.tokens)}</blockquote>
     case 'list':
       return list(token as Tokens.List)
     case 'table':
@@ -104,7 +104,12 @@ function blocks(tokens: readonly Token[] = []): ReactNode {
 
 function list({ ordered, start, items }: Tokens.List): ReactNode {
   const entries = items.map((item, index) => <Item key={index} item={item} />)
-  return ordered ? <ol start={Number(start) || 1}>{entries}</ol> : <ul>{entries}</ul>
+  if (!ordered) return <ul dir="auto">{entries}</ul>
+  return (
+    <ol dir="auto" start={Number(start) || 1}>
+      {entries}
+    </ol>
+  )
 }
 
 /** A list can be as long as an answer, and grows as one block. */
@@ -124,7 +129,7 @@ function table({ header, rows }: Tokens.Table): ReactNode {
     )
   return (
     <div className="kvr-markdown-table">
-      <table>
+      <table dir="auto">
         <thead>
           <tr>{cells(header, 'th')}</tr>
         </thead>
