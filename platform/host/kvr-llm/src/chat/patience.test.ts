@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo, Server } from 'node:net'
 import { installProxyPolicy } from '@kestrove-ai/kvr-http-proxy'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { localCertificate } from '../../../../maker/services/src/sites/certificate.ts'
 import { askPatiently } from './patience.ts'
 import { stream } from './played-server.ts'
@@ -36,6 +36,46 @@ test('a service that has answered before is waited for until there is a network 
   await expect(ask(baseUrl, true, pass)).rejects.toThrow('Mine cannot be reached')
   expect(awayMs).toBeGreaterThan(HOUR_MS - 120_000)
   expect(await ask(baseUrl, true, pass, () => undefined)).toHaveProperty('choices')
+})
+
+test('a service that is busy once it is back is asked again', async () => {
+  let asked = 0
+  const server = createServer(({ socket }, response) => {
+    asked += 1
+    if (asked < 100) socket.destroy()
+    else if (asked < 104) response.writeHead(503).end()
+    else response.end(stream({ content: 'So.' }))
+  })
+  const baseUrl = `http://${await listen(server)}`
+  expect(
+    await ask(
+      baseUrl,
+      true,
+      () => undefined,
+      () => undefined,
+    ),
+  ).toHaveProperty('choices')
+})
+
+test('a known service that breaks off after it has worked on a question is not asked all day', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let asked = 0
+  const server = createServer(({ socket }) => {
+    asked += 1
+    vi.advanceTimersByTime(20_000)
+    socket.destroy()
+  })
+  const baseUrl = `http://${await listen(server)}`
+  await expect(
+    ask(
+      baseUrl,
+      true,
+      () => undefined,
+      () => undefined,
+    ),
+  ).rejects.toThrow('Mine cannot be reached')
+  expect(asked).toBeLessThan(10)
 })
 
 test('the certificate of a hotel in the place of a known service is no last word', async () => {

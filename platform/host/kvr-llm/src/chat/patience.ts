@@ -35,8 +35,10 @@ export async function askPatiently(
 ): Promise<Opened> {
   const { signal, delayed } = request
   const began = performance.now()
-  const staysPatient = isKnown && delayed !== undefined
+  const staysPatient = isKnown === true && delayed !== undefined
+  let isJourney = false
   for (let pause = FIRST_PAUSE_MS; ; pause *= 2) {
+    const asked = performance.now()
     try {
       const opened = await openAnswer(target, body, { signal, answered })
       if ('choices' in opened || isLasting(opened.refusal)) return opened
@@ -45,7 +47,12 @@ export async function askPatiently(
       signal.throwIfAborted()
       const error = thrown instanceof Unreachable ? unreachable(target, thrown.code, staysPatient) : thrown
       if (!(error instanceof AnswerError && error.again)) throw error
-      const isJourney = staysPatient && thrown instanceof Unreachable && performance.now() - began < LONGEST_JOURNEY_MS
+      const now = performance.now()
+      const isAway = thrown instanceof Unreachable && !mayHaveWorked(thrown.code, now - asked)
+      const wasJourney = isJourney
+      isJourney = staysPatient && isAway && now - began < LONGEST_JOURNEY_MS
+      // A service that is back may be busy with all who have waited for it.
+      if (wasJourney && !isJourney) pause = FIRST_PAUSE_MS
       // A large model takes minutes to come into a machine's memory.
       if (pause > LONGEST_PAUSE_MS && !isJourney && !/loading/i.test(error.words))
         throw new AnswerError(error.message, undefined, error.words)
@@ -53,6 +60,11 @@ export async function askPatiently(
       await pauseFor(Math.min(error.again.pauseMs ?? pause, LONGEST_PAUSE_MS), signal)
     }
   }
+}
+
+/** A connection that breaks so late was there. Asked all day, the endpoint would work on the question each time. */
+function mayHaveWorked(code: string | undefined, tookMs: number): boolean {
+  return tookMs > 10_000 && (code === 'ECONNRESET' || code === 'UND_ERR_SOCKET')
 }
 
 async function busy(refusal: Refusal, target: Target, { model, signal }: Asking['request']): Promise<AnswerError> {
