@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import path from 'node:path'
 import { app, downloadUpdate, readUpdateFeed } from 'desktop-webview'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
@@ -87,25 +88,40 @@ test('what an earlier host generation has fetched is not installed', async () =>
   expect(await end()).toBe(false)
 })
 
-test('a download that loses its connection goes on from there the next time', async () => {
-  app.setPath('sessionData', testFolder())
-  const release = windowsRelease('1.1.0')
-  const [name, installer] = Object.entries(release)[1] as [string, Buffer]
-  const ranges: unknown[] = []
-  const feed = await releaseFeed({
-    ...release,
-    [name]: (response) => {
-      const { range = 'bytes=0-' } = response.req.headers
-      ranges.push(range)
-      const start = Number(/\d+/.exec(range))
-      response.writeHead(start ? 206 : 200, { 'content-length': installer.length - start })
-      if (start) response.end(installer.subarray(start))
-      else response.write(installer.subarray(0, 300_000), () => setTimeout(() => response.destroy(), 100))
-    },
-  })
-  const update = await readUpdateFeed(feed.url, patient(), 'linux')
-  const fetchIt = () => downloadUpdate(feed.url, update, {}, 'linux')
-  await expect(fetchIt()).rejects.toThrow()
-  expect(readFileSync(await fetchIt())).toEqual(installer)
-  expect(ranges).toEqual(['bytes=0-', 'bytes=300000-'])
+test('a download that loses its connection goes on from there, unless the release was replaced meanwhile', async () => {
+  for (const next of ['1.1.0', '1.2.0']) {
+    const home = testFolder()
+    app.setPath('sessionData', home)
+    const folder = path.join(home, 'update')
+    const sizes = () => readdirSync(folder).map((name) => statSync(path.join(folder, name)).size)
+    const url = 'Setup.exe'
+    const release = windowsRelease('1.1.0', { url })
+    const begun = (release[url] as Buffer).subarray(0, 300_000)
+    const feed = await releaseFeed({
+      ...release,
+      [url]: async (response) => {
+        response.writeHead(200, { 'content-length': release[url]!.length })
+        response.write(begun)
+        await vi.waitFor(() => expect(sizes()).toEqual([begun.length]), 5000)
+        response.destroy()
+      },
+    })
+    const fetchIt = async () =>
+      downloadUpdate(feed.url, await readUpdateFeed(feed.url, patient(), 'linux'), {}, 'linux')
+    await expect(fetchIt()).rejects.toThrow()
+
+    const published = windowsRelease(next, { url })
+    const installer = published[url] as Buffer
+    const ranges: unknown[] = []
+    feed.publish({
+      ...published,
+      [url]: (response) => {
+        const { range } = response.req.headers
+        ranges.push(range)
+        response.writeHead(range ? 206 : 200).end(range ? installer.subarray(begun.length) : installer)
+      },
+    })
+    expect(readFileSync(await fetchIt())).toEqual(installer)
+    expect(ranges).toEqual([next === '1.1.0' ? `bytes=${begun.length}-` : undefined])
+  }
 })

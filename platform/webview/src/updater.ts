@@ -49,7 +49,8 @@ export async function downloadUpdate(
   const target = path.join(folder, path.posix.basename(address.pathname))
   const note = path.join(folder, 'update-info.json')
   if (!(await isKept(target, note, file, signal))) {
-    const partial = `${target}.partial`
+    // Another release may have been published under the same name since.
+    const partial = `${target}.${file.sha512.replace(/\W/g, '').slice(0, 16)}.partial`
     const present = await readdir(folder).catch(() => [])
     const others = present.filter((name) => name !== path.basename(partial))
     for (const name of others) await rm(path.join(folder, name), { recursive: true, force: true, maxRetries: 5 })
@@ -115,13 +116,14 @@ async function fetchFile(
   onProgress: ((progress: UpdateProgress) => void) | undefined,
 ) {
   const present = await stat(target).catch(() => undefined)
-  const headers = present?.size ? { range: `bytes=${present.size}-` } : undefined
+  const start = present && present.size < size ? present.size : 0
+  const headers = start ? { range: `bytes=${start}-` } : undefined
   const response = await fetch(address, { signal, headers })
   if (!response.ok || !response.body) throw new Error(`The release could not be fetched: ${response.status}`)
   const hash = createHash('sha512')
-  const goesOn = response.status === 206
-  if (goesOn) for await (const chunk of createReadStream(target)) hash.update(chunk)
-  const before = goesOn ? present!.size : 0
+  // A server that can't go on begins anew.
+  const before = response.status === 206 ? start : 0
+  if (before) for await (const chunk of createReadStream(target)) hash.update(chunk)
   const started = performance.now()
   let transferred = before
   const measured = async function* (chunks: AsyncIterable<Uint8Array>) {
@@ -140,9 +142,8 @@ async function fetchFile(
       yield chunk
     }
   }
-  await pipeline(response.body, measured, createWriteStream(target, { mode: 0o600, flags: goesOn ? 'a' : 'w' }), {
-    signal,
-  })
+  const file = createWriteStream(target, { mode: 0o600, flags: before ? 'a' : 'w' })
+  await pipeline(response.body, measured, file, { signal })
   if (transferred !== size || hash.digest('base64') !== sha512)
     throw new Error('The release has not arrived as it was published')
 }
