@@ -5,7 +5,7 @@ import { Button, IconButton, Modal } from '@kestrove-ai/kvr-client-ui-primitives
 import type { DirectoryListing } from '@kestrove-ai/kvr-host-directory-picker-auto'
 import ArrowUp from 'lucide-react/icons/arrow-up'
 import Folder from 'lucide-react/icons/folder'
-import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { SystemDialog } from './system-dialog.tsx'
 
 interface Props {
@@ -94,6 +94,20 @@ function DirectoryBrowser({ t, busy, onPicked, onCancel, onError, list, createDi
     }
   }, [])
 
+  // There can be thousands, which need not be drawn anew for each letter of a path.
+  const folders = useMemo(
+    () =>
+      listing?.directories.map((directory) => (
+        <li key={directory.path}>
+          <button type="button" onClick={() => void go(directory.path)}>
+            <Folder size={15} aria-hidden />
+            {directory.name}
+          </button>
+        </li>
+      )),
+    [listing],
+  )
+
   return (
     <Modal
       open
@@ -131,14 +145,7 @@ function DirectoryBrowser({ t, busy, onPicked, onCancel, onError, list, createDi
         </form>
         {failure && <p role="alert">{failure}</p>}
         <ul>
-          {listing?.directories.map((directory) => (
-            <li key={directory.path}>
-              <button type="button" onClick={() => void go(directory.path)}>
-                <Folder size={15} aria-hidden />
-                {directory.name}
-              </button>
-            </li>
-          ))}
+          {folders}
           {!listing?.directories.length && <li>{t(listing ? 'empty' : 'loading')}</li>}
         </ul>
         {/* Windows shows its drives in a place that is no folder. */}
