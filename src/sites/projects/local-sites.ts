@@ -35,6 +35,8 @@ import { type LocalSiteView, SiteViews } from './views.ts'
  * rest of the application; code that works on sites itself takes the owner that it needs.
  */
 export class LocalSitesService {
+  /** Of all that is remembered of sites. */
+  readonly home: string
   readonly ownership: SiteOwnership
   readonly holds: ProjectHolds
   readonly registry: SiteRegistry
@@ -95,6 +97,7 @@ export class LocalSitesService {
     const copies = { base, holds, quarantine, registry, packages, sections }
     const pulls = new Pulls({ ...copies, repositories })
 
+    this.home = base.home
     this.ownership = ownership
     this.holds = holds
     this.registry = registry

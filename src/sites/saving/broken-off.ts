@@ -1,10 +1,11 @@
+import { createHash } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { z } from 'zod'
-import { lateLooks, lookWithin, MOST_LATE } from '../../common/late-looks.ts'
+import { replacePrivateFile } from '../../common/private-file.ts'
 import { parseJson } from '../../common/records.ts'
 import { readTextIfPresent } from '../../common/regular-file.ts'
+import { rootKeyOf } from '../paths.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 import type { SiteOwnershipSession } from '../sign-in.ts'
 
@@ -13,30 +14,32 @@ const Note = z.object({ id: z.string(), accountId: z.string(), tenantId: z.strin
 /** A save whose end its user has not been told. */
 export type BrokenOffSave = Pick<z.infer<typeof Note>, 'id' | 'startedAt'>
 
+interface Project {
+  /** Of all that is remembered of sites. */
+  home: string
+  root: string
+}
+
 /**
- * Notes in the repository that a save has begun, for the case that the application or the sign-in ends before it does. The
- * answer forgets it.
+ * Notes that a save has begun, for the case that the application or the sign-in ends before it does. The answer forgets it.
+ * The project's own folder may be shared with another computer, or on a drive that is gone when the note is looked for.
  */
 export async function noteSave(
-  root: string,
+  project: Project,
   { accountId, tenantId }: SiteOwnershipSession,
   { id, startedAt }: BrokenOffSave,
 ): Promise<() => Promise<void>> {
-  const file = fileOf(root)
-  await writeFileAtomic(file, JSON.stringify({ id, accountId, tenantId, startedAt }), { mode: 0o600 })
+  const file = fileOf(project)
+  await replacePrivateFile(file, JSON.stringify({ id, accountId, tenantId, startedAt }))
   return () => rm(file, { force: true })
 }
 
-/** For so long the row of a site waits for a drive that may be gone. */
-const PATIENCE_MS = 1_000
-
 /** The last save of this account and organisation, if nobody knows how it went. */
 export async function findBrokenOff(
-  root: string,
+  project: Project,
   { accountId, tenantId }: SiteOwnershipSession,
 ): Promise<BrokenOffSave | undefined> {
-  if (lateLooks() >= MOST_LATE) return undefined
-  const text = await lookWithin(readTextIfPresent(fileOf(root)), PATIENCE_MS)
+  const text = await readTextIfPresent(fileOf(project))
   const { data: note } = Note.safeParse(parseJson(text ?? ''))
   return note?.accountId === accountId && note.tenantId === tenantId ? note : undefined
 }
@@ -49,6 +52,7 @@ export async function describeSaves({ holds, registry }: LocalSitesService, loca
   )
 }
 
-function fileOf(root: string): string {
-  return path.join(root, '.git', 'vlq-saving.json')
+function fileOf({ home, root }: Project): string {
+  const key = createHash('sha256').update(rootKeyOf(root)).digest('hex')
+  return path.join(home, 'site-saves', `${key}.json`)
 }

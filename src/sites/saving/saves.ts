@@ -159,7 +159,8 @@ export class SiteSaveService {
   }
 
   async #brokenOff(root: string): Promise<SiteSaveTask | undefined> {
-    const find = () => this.#sites.ownership.run(({ session }) => findBrokenOff(root, session))
+    const { home, ownership } = this.#sites
+    const find = () => ownership.run(({ session }) => findBrokenOff({ home, root }, session))
     const found = await find().catch(() => undefined)
     return found && { ...found, root, state: 'cancelled', phase: 'checking', message: BROKEN_OFF }
   }
@@ -208,7 +209,7 @@ export class SiteSaveService {
         fence.context = context
         const { subject, signal } = context
         // Without a note the save is as good, and its end is told all the same.
-        task.forget = await noteSave(root, owner.session, record).catch(() => undefined)
+        task.forget = await noteSave({ home: this.#sites.home, root }, owner.session, record).catch(() => undefined)
         return await saveSiteGit({
           root: subject.root,
           branch: subject.git.branch,
