@@ -1,6 +1,6 @@
-import { link, lstat, mkdir, open, realpath } from 'node:fs/promises'
+import { link, lstat, mkdir, open, realpath, rename } from 'node:fs/promises'
 import path from 'node:path'
-import { replaceSync, syncFolder } from '@kestrove-ai/kvr-atomic-write'
+import { syncFolder, whenFree } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-connection'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
@@ -109,7 +109,7 @@ async function giveName(partial: string, file: string): Promise<void> {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw new Error(TAKEN)
     // Some disks have no links.
-    replaceSync(partial, file)
+    await whenFree(() => rename(partial, file))
   }
 }
 
