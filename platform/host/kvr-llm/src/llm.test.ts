@@ -1,4 +1,6 @@
 import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import * as credentials from '@kestrove-ai/kvr-credentials'
@@ -66,6 +68,23 @@ test('an overloaded endpoint is asked again, until it answers', async () => {
   ])
   expect(endpoint.requests).toHaveLength(3)
   expect(endpoint.requests[0]!.body).toMatchObject({ model: 'small', stream: true })
+})
+
+test('an endpoint that gets another address while it is waited for is asked there the next time', async () => {
+  const away = createServer(({ socket }) => void socket.destroy())
+  onTestFinished(() => void away.close())
+  await new Promise<void>((resolve) => away.listen(0, '127.0.0.1', resolve))
+  const endpoint = await scriptedEndpoint({ text: ['So.'] })
+  onTestFinished(endpoint.close)
+  const at = (baseUrl: string) => ({ providers: [{ id: 'mine', name: 'Mine', baseUrl, models: [{ id: 'small' }] }] })
+  const root = new Context()
+  onTestFinished(() => root.fiber.dispose())
+  await root.plugin(credentials)
+  const llm = await root.plugin(plugin, at(`http://127.0.0.1:${(away.address() as AddressInfo).port}`) as never)
+  const delayed = vi.fn(() => void llm.update(at(endpoint.baseUrl) as never))
+  await expect(ask(root, undefined, undefined, { delayed })).rejects.toMatchObject({ again: {} })
+  expect(delayed).toHaveBeenCalledOnce()
+  expect(await ask(root)).toMatchObject({ finish: 'stop' })
 })
 
 test.each<[string, Reply, string | RegExp]>([

@@ -168,6 +168,7 @@ export class EndpointLlm implements Llm {
       images,
       manners: this.#mannersOf(endpoint, model),
       answered: ({ status, headers }) => Object.assign(trace, { status, endpointId: headers.get('x-request-id') }),
+      hasMoved: () => this.#endpoints.find(provider)?.baseUrl !== endpoint.baseUrl,
     }
     this.#ctx.emit('llm/request', trace)
     try {

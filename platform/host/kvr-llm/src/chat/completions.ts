@@ -29,6 +29,8 @@ export interface Sight {
   manners: Manners
   /** Told of every answer, refusals too. */
   answered(response: Response): void
+  /** Whether the endpoint has got another address meanwhile. */
+  hasMoved(): boolean
 }
 
 /** One streamed answer of an endpoint of the chat-completions kind. */
@@ -73,14 +75,18 @@ async function broken({ refusal }: BrokenAnswer, target: Target, { model, signal
 }
 
 /** Asks in another way when the endpoint refuses a part of the request. */
-async function ask(target: Target, request: LlmRequest, { manners, answered, ...sight }: Sight): Promise<Choices> {
+async function ask(
+  target: Target,
+  request: LlmRequest,
+  { manners, answered, hasMoved, ...sight }: Sight,
+): Promise<Choices> {
   let { images } = sight
   let room = manners.room ?? MOST_ROOM
   let learntRoom: number | undefined
   for (;;) {
     const messages = fit(request.messages, room)
     const body = bodyOf({ ...request, messages }, images, manners)
-    const opened = await askPatiently(target, body, { request, answered, isKnown: manners.answers })
+    const opened = await askPatiently(target, body, { request, answered, isKnown: manners.answers, hasMoved })
     if ('choices' in opened) {
       manners.answers = true
       manners.room = learntRoom ?? manners.room

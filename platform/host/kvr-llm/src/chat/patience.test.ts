@@ -19,7 +19,8 @@ async function listen(server: Server): Promise<string> {
 async function ask(baseUrl: string, isKnown: boolean, pass: (ms: number) => void, delayed?: () => void) {
   const request = { model: { provider: 'mine', model: 'small' }, signal: new AbortController().signal, delayed }
   const target = { name: 'Mine', baseUrl, key: undefined }
-  return askPatiently(target, '{}', { request, answered: () => undefined, isKnown }, async (ms) => pass(ms))
+  const asking = { request, answered: () => undefined, isKnown, hasMoved: () => false }
+  return askPatiently(target, '{}', asking, async (ms) => pass(ms))
 }
 
 test('a service that has answered before is waited for until there is a network again, where the user is told of that', async () => {

@@ -20,6 +20,8 @@ interface Asking {
   answered: (response: Response) => void
   /** It has answered before. */
   isKnown: boolean | undefined
+  /** Its user has given it another address meanwhile. */
+  hasMoved: () => boolean
 }
 
 /**
@@ -30,7 +32,7 @@ interface Asking {
 export async function askPatiently(
   target: Target,
   body: string,
-  { request, answered, isKnown }: Asking,
+  { request, answered, isKnown, hasMoved }: Asking,
   pauseFor: (ms: number, signal: AbortSignal) => Promise<unknown> = (ms, signal) => delay(ms, undefined, { signal }),
 ): Promise<Opened> {
   const { signal, delayed } = request
@@ -58,6 +60,8 @@ export async function askPatiently(
         throw new AnswerError(error.message, undefined, error.words)
       delayed?.(error.words)
       await pauseFor(Math.min(error.again.pauseMs ?? pause, LONGEST_PAUSE_MS), signal)
+      // Whoever asks again asks there.
+      if (hasMoved()) throw error
     }
   }
 }
