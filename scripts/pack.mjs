@@ -15,7 +15,7 @@ if (existsSync(target) && !existsSync(path.join(target, 'resources', 'app-update
 const interruption = new AbortController()
 for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => interruption.abort())
 
-for (const folder of [target, unchecked]) rmSync(folder, { recursive: true, force: true })
+rmSync(unchecked, { recursive: true, force: true })
 try {
   const { archive, executable, command } = await layOutRelease(unchecked)
   const isWindows = process.platform === 'win32'
@@ -28,10 +28,12 @@ try {
   ])
   const failed = checks.find(({ status }) => status === 'rejected')
   if (failed) throw failed.reason
+  // Only now: somebody may use the release that is there.
+  rmSync(target, { recursive: true, force: true })
   renameSync(unchecked, target)
   console.log(`${path.join(target, path.basename(command))} starts the release.`)
 } catch (error) {
-  console.error(`There is no release: ${error.stderr || error.message}`)
+  console.error(`No release was made: ${error.stderr || error.message}`)
   process.exitCode = 1
 } finally {
   rmSync(unchecked, { recursive: true, force: true })

@@ -108,11 +108,13 @@ onLinux('a release answers what it is asked, adds a plugin, and packs the traces
   }
 })
 
-onLinux('packing leaves no release that fails a check, and no folder that is something else makes room', async () => {
+onLinux('only a release that passes its checks takes the place of another, and nothing else makes room', async () => {
   const place = path.join(folder, 'packed')
   const pack = () => run(process.execPath, [path.resolve('scripts/pack.mjs'), place], { KVR_CHROMIUM: '/bin/false' })
-  expect(await pack()).toMatch(/^1 .*There is no release: .*Recovery page settled before readiness/s)
-  expect(globSync('packed*', { cwd: folder })).toEqual([])
+  writeFiles(place, { 'resources/app-update.yml': '' })
+  expect(await pack()).toMatch(/^1 .*No release was made: .*Recovery page settled before readiness/s)
+  expect(globSync('packed*/**/*.yml', { cwd: folder })).toEqual(['packed/resources/app-update.yml'])
+  rmSync(place, { recursive: true })
   writeFiles(place, { 'thesis.txt': '' })
   expect(await pack()).toContain(`${place} is no release, and stays as it is.`)
   expect(globSync('packed*/*', { cwd: folder })).toEqual(['packed/thesis.txt'])
