@@ -4,6 +4,8 @@ import path from 'node:path'
 import { hiddenFiles, isWithin, ownFiles } from '@kestrove-ai/kvr-fs'
 
 const LEFT_OUT = new Set(['node_modules', '.git'])
+/** Folders of a slow drive, without taking all threads that read files. */
+const READ_TOGETHER = 4
 
 /** What lies in the folder and matches the pattern. `name` is its way from there, and ends in a slash for a folder. */
 export async function* foundFiles(directory: string, pattern: string) {
@@ -34,14 +36,19 @@ export async function* filesBelow(directory: string): AsyncGenerator<string> {
   const isOwn = await ownFiles()
   const isHidden = hiddenFiles(directory)
   const ways = ['']
-  for (const way of ways) {
-    const folder = path.join(directory, way)
-    const isClosed = isOwn(folder)
-    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-      const place = way + entry.name
-      if (entry.name.startsWith('.') || LEFT_OUT.has(entry.name)) continue
-      if (entry.isFile() && !isClosed) yield place
-      else if (entry.isDirectory() && !isHidden(path.join(directory, place))) ways.push(place + path.sep)
+  while (ways.length) {
+    const read = ways.splice(0, READ_TOGETHER).map(async (way) => {
+      const entries = await readdir(path.join(directory, way), { withFileTypes: true }).catch(() => [])
+      return { way, entries }
+    })
+    for (const { way, entries } of await Promise.all(read)) {
+      const isClosed = isOwn(path.join(directory, way))
+      for (const entry of entries) {
+        const place = way + entry.name
+        if (entry.name.startsWith('.') || LEFT_OUT.has(entry.name)) continue
+        if (entry.isFile() && !isClosed) yield place
+        else if (entry.isDirectory() && !isHidden(path.join(directory, place))) ways.push(place + path.sep)
+      }
     }
   }
 }
