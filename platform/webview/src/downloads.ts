@@ -1,10 +1,10 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { Browser } from './browser/browser.ts'
 import type { Download } from './contract.ts'
 import { Emitter } from './emitter.ts'
-import { moveFile } from './move-file.ts'
+import { moveFile, moveInto } from './move-file.ts'
 import { placeOf } from './places.ts'
 import { identity, pages } from './runtime.ts'
 
@@ -63,9 +63,7 @@ function listen(browser: Browser, contexts: Set<string | undefined>) {
         for (const release of releases.splice(0)) release()
         if (page && running.has(guid)) releases.push(page.session.hold())
         await finished
-        const file = takeFreeName(userFolder(), download.name)
-        await moveFile(arrived, file)
-        return file
+        return await moveInto(userFolder(), download.name, arrived)
       },
       watch: (listener) => moves.on('moved', ([received, total]) => listener(received, total)),
       cancel,
@@ -93,20 +91,6 @@ function folder(): string {
     mkdirSync(waitingRoom, { recursive: true, mode: 0o700 })
   }
   return waitingRoom
-}
-
-/** Makes an empty "report.pdf", or "report (1).pdf" where that is taken. */
-function takeFreeName(place: string, name: string): string {
-  mkdirSync(place, { recursive: true })
-  const { name: stem, ext } = path.parse(name)
-  for (let count = 0; ; count += 1)
-    try {
-      const file = path.join(place, count ? `${stem} (${count})${ext}` : name)
-      writeFileSync(file, '', { flag: 'wx' })
-      return file
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-    }
 }
 
 /** Linux desktops name it in the user's language. */

@@ -1,4 +1,6 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { copyFile, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
 const PAUSE_MS = 100
@@ -15,12 +17,40 @@ export async function moveFile(from: string, to: string): Promise<void> {
       const { code } = error as NodeJS.ErrnoException
       if (code === 'EXDEV') {
         await copyFile(from, to)
-        await rm(from, { maxRetries: 5 })
+        // Where that fails, it is there all the same, and the next start tidies up.
+        await rm(from, { maxRetries: 5 }).catch(() => undefined)
         return
       }
       // Windows refuses while another program reads it, as every virus scanner does.
       const isBusy = process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code!)
       if (!isBusy || attempt === ATTEMPTS) throw error
       await delay(PAUSE_MS)
+    }
+}
+
+/** The same into a folder, where it takes no other file's place. Answers where it lies. */
+export async function moveInto(folder: string, name: string, from: string): Promise<string> {
+  const file = takeFreeName(folder, name)
+  try {
+    await moveFile(from, file)
+    return file
+  } catch (error) {
+    // A scanner may have taken it away, and the empty file would look like the one that was wanted.
+    await rm(file, { force: true })
+    throw error
+  }
+}
+
+/** Makes an empty "report.pdf", or "report (1).pdf" where that is taken. */
+function takeFreeName(place: string, name: string): string {
+  mkdirSync(place, { recursive: true })
+  const { name: stem, ext } = path.parse(name)
+  for (let count = 0; ; count += 1)
+    try {
+      const file = path.join(place, count ? `${stem} (${count})${ext}` : name)
+      writeFileSync(file, '', { flag: 'wx' })
+      return file
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
     }
 }
