@@ -310,6 +310,21 @@ test.each(['EACCES', 'EBUSY'])(
   },
 )
 
+test('a conversation begins also while a scanner on Windows reads its new file', async () => {
+  let isScanned = true
+  const openFile = async (file: string, flags: string) => {
+    if (isScanned && flags === 'r+') throw Object.assign(new Error('resource busy or locked'), { code: 'EBUSY' })
+    return open(file, flags)
+  }
+  const persistence = new JsonlPersistence(root, { error: vi.fn(), warn: vi.fn() } as never, openFile as typeof open)
+  const log = await persistence.create(header('new'), [titled(1, 'one')])
+  isScanned = false
+  log.append(titled(2, 'two'))
+  await log.close()
+  expect((await persistence.readLog('new'))?.events).toEqual([titled(1, 'one'), titled(2, 'two')])
+  await persistence.close()
+})
+
 test('after a kill only what was open then is read again, however many sessions have ended before', async () => {
   await store('first', 'one')
   await life((persistence) => persistence.refresh())

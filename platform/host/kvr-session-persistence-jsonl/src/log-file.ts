@@ -69,18 +69,13 @@ export class LogFile implements SessionLog {
     const answer = answerOf(file, owner)
     // There is one when a damaged log is written anew.
     const interrupted = await answer.read()
-    const handle = await owner.openFile(file, 'r+')
-    return new LogFile({ file, handle, stored }, answer, { owner, interrupted })
+    const { handle, isLost } = await openLog(file, owner)
+    return new LogFile({ file, handle, stored }, answer, { owner, interrupted, isLost })
   }
 
   /** Answers nothing when the first line is damaged. */
   static async open(file: string, owner: LogOwner): Promise<LogFile | undefined> {
-    let isLost = false
-    const handle = await owner.openFile(file, 'r+').catch((error) => {
-      if (!READ_ONLY.includes(error.code)) throw error
-      isLost = true
-      return owner.openFile(file, 'r')
-    })
+    const { handle, isLost } = await openLog(file, owner)
     try {
       const bytes = await handle.readFile()
       const stored = parseLog(bytes, (problem) => owner.logger.warn(`${file}: ${problem}`))
@@ -100,7 +95,7 @@ export class LogFile implements SessionLog {
   private constructor(
     { file, handle, stored }: OpenedLog,
     answer: AnswerFile,
-    { owner, interrupted, isLost = false }: { owner: LogOwner; interrupted?: AnswerUnderWay; isLost?: boolean },
+    { owner, interrupted, isLost }: { owner: LogOwner; interrupted?: AnswerUnderWay; isLost: boolean },
   ) {
     this.#isLost = isLost
     this.#answer = answer
@@ -203,6 +198,15 @@ export class LogFile implements SessionLog {
     if (this.unsaved === reason) return
     this.unsaved = reason
     this.onUnsaved?.()
+  }
+}
+
+async function openLog(file: string, { openFile }: LogOwner): Promise<{ handle: FileHandle; isLost: boolean }> {
+  try {
+    return { handle: await openFile(file, 'r+'), isLost: false }
+  } catch (error) {
+    if (!READ_ONLY.includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    return { handle: await openFile(file, 'r'), isLost: true }
   }
 }
 
