@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { readFile, realpath } from 'node:fs/promises'
 import path from 'node:path'
-import { syncFolder, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { syncFolder, whenFree, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { SubprocessService } from '@kestrove-ai/kvr-subprocess'
 import { z } from 'zod'
 import { syncFile } from '../../../common/new-file.ts'
@@ -46,7 +46,7 @@ export async function prepareToolkitStyles(
   const outputs = await digestOutputs(root)
   // A loss of power must not leave a record of files that never got to the disk.
   for (const file of Object.keys(outputs).map((name) => path.join(root, name))) {
-    await syncFile(file)
+    await whenFree(() => syncFile(file))
     await syncFolder(path.dirname(file))
   }
   await writeRecord(root, !failure && isComplete(outputs) ? 'ready' : 'incomplete', outputs)
