@@ -1,6 +1,7 @@
 import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFile } from '../../common/new-file.ts'
+import { runToEnd } from '../../common/watched-process.ts'
 import type { RunGit } from './unfinished-operation.ts'
 import { pathsIn } from './upload-tree.ts'
 
@@ -20,13 +21,32 @@ export async function syncClone(root: string): Promise<void> {
   const files = entries.map(({ parentPath, name }) => path.join(parentPath, name))
   // Those are synced by Git.
   const objects = path.join(root, '.git', 'objects') + path.sep
-  await syncFiles(files.filter((file) => !file.startsWith(objects)))
+  await syncBelow(
+    root,
+    files.filter((file) => !file.startsWith(objects)),
+  )
 }
 
 /** For a work tree that Git has brought from one commit to the present one. */
 export async function syncChanged(root: string, run: RunGit, since: string): Promise<void> {
   const changed = await run(['diff', '--name-only', '-z', '--no-ext-diff', '--no-textconv', since, 'HEAD', '--'])
-  await syncFiles(pathsIn(changed).map((name) => path.join(root, name)))
+  await syncBelow(
+    root,
+    pathsIn(changed).map((name) => path.join(root, name)),
+  )
+}
+
+/** From here on Linux is quicker with all that its disk has yet to write. Elsewhere nobody may ask for that, or wait for it. */
+const MANY = 500
+const LONGEST_SYNC_MS = 30_000
+
+async function syncBelow(root: string, files: string[]): Promise<void> {
+  if (process.platform === 'linux' && files.length > MANY) {
+    const limits = { timeoutMs: LONGEST_SYNC_MS, maxOutputBytes: 1024 }
+    const { exitCode } = await runToEnd('/bin/sync', ['-f', root], limits)
+    if (exitCode === 0) return
+  }
+  await syncFiles(files)
 }
 
 /** Passes over what is no file, or gone. */
