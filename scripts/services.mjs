@@ -1,5 +1,6 @@
 // The maker's services for `npm run demo`. They keep what they hold beside the application's data, and end with
 // their starter, who hears of the settings that lead to them.
+import { spawnSync } from 'node:child_process'
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { isInstanceRunning } from '../platform/webview/src/instance-lock.ts'
 import { defaultDesktopUserDataDirectory } from '../src/launch/app-identity.ts'
@@ -24,6 +25,8 @@ process.on('SIGINT', () => undefined)
 process.once('disconnect', () => services.close())
 tell(`Sign in as ${username} with the password ${password}. What is sent to a phone, as to ${phone}, appears here.`)
 tell(`For the sites in the cloud, ${username} is the account on AtomGit, too.`)
+if (spawnSync('git', ['--version']).error)
+  tell('Git is not installed, so no site can get into the cloud. Install it, then start the demo again.')
 const [{ id, name }] = accounts.organisations.of(accounts.byPhone(phone).id)
 tell(`Whoever registers may join ${name} with the invitation code ${accounts.organisations.get(id).inviteCode}.`)
 process.send({
