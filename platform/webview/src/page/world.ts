@@ -1,8 +1,5 @@
-/**
- * What runs inside a page. Both functions are sent there as text: they may use nothing but their
- * arguments and what a page offers.
- */
 import type { Bridge, KeyPress } from '../contract.ts'
+import type { Link } from './linked-worlds.ts'
 import type { ByteWriting, Wire } from './wire.ts'
 
 export interface WorldOptions {
@@ -23,9 +20,10 @@ export interface WorldOptions {
   recordingWanted: string
 }
 
-type Link = (kind: string, ...values: unknown[]) => unknown
-
-/** The runtime's own world in every frame of a page. Answers whether the bridge script may run. */
+/**
+ * The runtime's own world in every frame of a page. Answers whether the bridge script may run. It is sent there as text, and
+ * may use nothing but its arguments and what a page offers.
+ */
 export function runtimeWorld(
   options: WorldOptions,
   linkWorlds: (outgoing: string, incoming: string, end: 'runtime') => Link,
@@ -281,140 +279,4 @@ export function runtimeWorld(
     },
   }
   return true
-}
-
-/** Takes the place of `window.open` in the page's own world: a window would exist for a moment before it could be closed. */
-export function refuseWindows(announcement: string) {
-  window.open = (address = 'about:blank') => {
-    const detail = URL.parse(String(address), document.baseURI)?.href
-    if (detail) dispatchEvent(new CustomEvent(announcement, { detail }))
-    return null
-  }
-}
-
-/** The dialog for printing takes the whole window. A site inside it has it opened by its user, never by itself. */
-export function printWhenTouched() {
-  const { print } = window
-  // Pages put what they print into a new frame, which nobody has touched, and may have to fetch it first.
-  const isWanted = (frame: Window): boolean => {
-    try {
-      return frame.navigator.userActivation.hasBeenActive || frame === top || isWanted(frame.parent)
-    } catch {
-      // The page around the site.
-      return false
-    }
-  }
-  window.print = () => {
-    if (isWanted(window)) print.call(window)
-  }
-}
-
-/**
- * Asks before the page records sound or pictures, in its own world. Whoever gets around this finds what the browser
- * was last told to allow.
- */
-export function askBeforeRecording(recordingWanted: string) {
-  const devices = globalThis.MediaDevices?.prototype
-  if (!devices) return
-  const { getUserMedia } = devices
-  let last = 0
-  devices.getUserMedia = async function (constraints) {
-    last += 1
-    const id = last
-    const mediaTypes = (['audio', 'video'] as const).filter((type) => constraints?.[type])
-    const allowed = await new Promise((resolve) => {
-      // No frame inside the page may record.
-      if (window !== top) return resolve(false)
-      addEventListener(`${recordingWanted}-${id}`, (event) => resolve((event as CustomEvent).detail), { once: true })
-      dispatchEvent(new CustomEvent(recordingWanted, { detail: { id, mediaTypes } }))
-    })
-    if (!allowed) throw new DOMException('Permission denied', 'NotAllowedError')
-    return await getUserMedia.call(this, constraints)
-  }
-}
-
-/**
- * One end of the link between the page's own world and the runtime's. They share the document but no
- * objects: values cross as copies inside events, functions and promises as numbers. Any script of the page
- * can find out how to send such events, so only the page's end runs what it is told to.
- */
-export function linkWorlds(outgoing: string, incoming: string, end: 'page' | 'runtime'): Link {
-  const functions = new Map<number, (...values: unknown[]) => unknown>()
-  const promises = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
-  let last = 0
-  let returned: any
-
-  const post = (detail: unknown) => dispatchEvent(new CustomEvent(outgoing, { detail }))
-  const isPlain = (value: object) => [Object.prototype, null].includes(Object.getPrototypeOf(value))
-  const pack = (value: any): any => {
-    if (typeof value === 'function') {
-      last += 1
-      functions.set(last, value)
-      return { kind: 'function', id: last }
-    }
-    if (value instanceof Promise) {
-      last += 1
-      const id = last
-      value.then(
-        (result) => post({ settle: id, value: pack(result) }),
-        (error) => post({ settle: id, error: String(error?.message ?? error) }),
-      )
-      return { kind: 'promise', id }
-    }
-    if (Array.isArray(value)) return { kind: 'list', items: value.map(pack) }
-    if (typeof value === 'object' && value !== null && isPlain(value))
-      return { kind: 'record', fields: Object.entries(value).map(([name, field]) => [name, pack(field)]) }
-    return { kind: 'value', value }
-  }
-  const unpack = (packed: any): any => {
-    if (packed.kind === 'value') return packed.value
-    if (packed.kind === 'list') return packed.items.map(unpack)
-    if (packed.kind === 'record')
-      return Object.fromEntries(packed.fields.map(([name, field]: any) => [name, unpack(field)]))
-    if (packed.kind === 'promise') return new Promise((resolve, reject) => promises.set(packed.id, { resolve, reject }))
-    return (...values: unknown[]) => ask({ call: packed.id, values: values.map(pack) })
-  }
-  // An event is delivered before `dispatchEvent` returns, so the answer is there at once.
-  const ask = (detail: unknown) => {
-    const before = returned
-    returned = undefined
-    post(detail)
-    const answer = returned as any
-    returned = before
-    if (answer?.error !== undefined) throw new Error(answer.error)
-    return answer ? unpack(answer.value) : undefined
-  }
-
-  addEventListener(incoming, (event) => {
-    event.stopImmediatePropagation()
-    const { detail } = event as CustomEvent
-    if (detail.answer) {
-      returned = detail.answer
-    } else if (detail.settle !== undefined) {
-      const promise = promises.get(detail.settle)
-      promises.delete(detail.settle)
-      if (detail.error === undefined) promise?.resolve(unpack(detail.value))
-      else promise?.reject(new Error(detail.error))
-    } else {
-      let answer: unknown
-      try {
-        const values = detail.values.map(unpack)
-        const run = functions.get(detail.call) ?? (end === 'page' && handlers[detail.call as string])
-        if (!run) throw new Error('No such function')
-        answer = { value: pack(run(...values)) }
-      } catch (error) {
-        answer = { error: String((error as Error)?.message ?? error) }
-      }
-      post({ answer })
-    }
-  })
-  const handlers: Record<string, (...values: any[]) => unknown> = {
-    expose: (name: string, api: unknown) => {
-      const value = typeof api === 'object' ? Object.freeze(api) : api
-      Object.defineProperty(globalThis, name, { value, enumerable: true })
-    },
-    // biome-ignore lint/security/noGlobalEval: the text is a function of the application's own bridge script
-    run: (source: string, ...values: unknown[]) => void globalThis.eval(`(${source})`)(...values),
-  }
-  return (kind, ...values) => ask({ call: kind, values: values.map(pack) })
 }
