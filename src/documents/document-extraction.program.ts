@@ -19,8 +19,8 @@ try {
     checkOfficeSize(bytes)
     process.stdout.write('{}')
   } else {
-    const result = extension === 'pdf' ? await readPdf(bytes) : await readOffice(bytes, extension)
-    process.stdout.write(JSON.stringify(normalizeDocument(result, extension)))
+    const result = extension === 'pdf' ? { ...(await readPdf(bytes)), kind: 'pdf' } : readOffice(bytes, extension)
+    process.stdout.write(JSON.stringify(normalizeDocument(result, result.kind)))
   }
 } catch (error) {
   process.stderr.write(messageOf(error).slice(0, MAX_DIAGNOSTIC))

@@ -9,6 +9,7 @@ export interface DocumentFile extends DocumentBytes {
   version: string
   /** As the host calls it. */
   path: string
+  /** Of what is inside, whatever its name says. */
   extension: string
   /** Whether its name has other spaces than the path that was given. */
   isMatched: boolean
@@ -48,12 +49,31 @@ export async function openDocument(fs: FileSystem, place: DocumentPlace): Promis
   if (size > DOCUMENT_MAX_BYTES) throw new Error('DOCUMENT_TOO_LARGE: maximum file size is 500 MiB')
   const read = (offset: number, length: number) => fs.read(target, { offset, length }, signal)
   // An agent that may not read it hears of that now.
-  await read(0, 1)
+  const start = await read(0, 5)
   const check = async () => {
     if ((await fs.stat(target, signal))?.version === version) return
     throw new Error('DOCUMENT_CHANGED: file changed during reading; restart without cursor')
   }
-  return { target, version, path: fs.displayPath(target), extension, isMatched: Boolean(match), size, read, check }
+  return {
+    target,
+    version,
+    path: fs.displayPath(target),
+    extension: trueExtension(extension, start),
+    isMatched: Boolean(match),
+    size,
+    read,
+    check,
+  }
+}
+
+/** People rename files, and programs save them under a name that was asked for: how they begin counts more. */
+function trueExtension(extension: string, start: Uint8Array): string {
+  const begins = (signature: string) => Buffer.from(start).toString('latin1').startsWith(signature)
+  if (begins('%PDF-')) return 'pdf'
+  if (extension !== 'pdf') return extension
+  // Which kind of office document it is shows inside.
+  if (begins('PK\x03\x04')) return 'docx'
+  return begins('\xd0\xcf\x11\xe0') ? 'doc' : extension
 }
 
 /** Names may have spaces that look like any other, and that no keyboard types. */

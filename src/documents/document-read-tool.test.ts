@@ -82,6 +82,19 @@ test('a long document is read on where it was left, by the same conversation and
   expect(await read({ file_path: 'letter.docx' }, agent)).toMatchObject({ cacheHit: false, totalUnits: 1 })
 })
 
+test('a document under the name of another kind is read as what it is', async () => {
+  for (const [sample, name, location] of [
+    ['figures.xlsx', 'one.docx', 'sheet Ships'],
+    ['talk.ppt', 'two.xls', 'slide 1'],
+    ['report.doc', 'three.pdf', 'document text'],
+    ['report.pdf', 'four.docx', 'page 1'],
+  ] as const) {
+    copyFileSync(path.join(samples, sample), path.join(folder, name))
+    const { units } = await read({ file_path: name })
+    expect(units[0].location).toBe(location)
+  }
+})
+
 test('spaces that no keyboard types are found, unless they leave a choice', async () => {
   copyFileSync(path.join(samples, 'form.pdf'), path.join(folder, 'my\u00a0form 1.pdf'))
   for (const name of ['my form 1.pdf', 'my\\u00A0form 1.pdf', path.join(folder, 'my form 1.pdf')]) {

@@ -7,28 +7,36 @@ import { readOldLetter } from './office/old-letter.ts'
 import { readOldSlides } from './office/old-slides.ts'
 import { readOldWorkbook } from './office/old-workbook.ts'
 import type { Parts } from './office/parts.ts'
+import { mainPart } from './office/parts.ts'
 import { readSlides } from './office/slides.ts'
 import type { Summary } from './office/summary.ts'
 import { oldSummaryOf, summaryOf } from './office/summary.ts'
 import type { Sheet } from './office/workbook.ts'
 import { readWorkbook } from './office/workbook.ts'
 
-/** What is inside counts: many files are older or newer than their names. */
-export function readOffice(bytes: Uint8Array, extension: string): EngineResult {
-  const kind = extension.slice(0, 3)
+type Kind = 'doc' | 'xls' | 'ppt'
+
+/** Its kind is that of what is inside. */
+export interface OfficeContent extends EngineResult {
+  kind: Kind
+}
+
+/** What is inside counts: many files are older, newer or of another kind than their names say. */
+export function readOffice(bytes: Uint8Array, extension: string): OfficeContent {
+  const named = extension.slice(0, 3) as Kind
   if (looksPacked(bytes)) {
     const parts = openArchive(bytes)
-    return readPacked(parts, kind, summaryOf(parts))
+    return readPacked(parts, kindOfParts(parts, named), summaryOf(parts))
   }
-  if (!CompoundFile.is(bytes)) return readBare(bytes, kind)
+  if (!CompoundFile.is(bytes)) return readBare(bytes, named)
   const file = new CompoundFile(bytes)
   // An archive lies under this name in the container that hides it.
   if (file.stream('EncryptedPackage')) {
-    const archive = kind === 'xls' && openLockedArchive(file)
+    const archive = openLockedArchive(file)
     if (!archive) throw new Error('The document is protected by a password.')
     return readOffice(archive, extension)
   }
-  return readOld(file, kind, oldSummaryOf(file))
+  return readOld(file, kindOfStreams(file, named), oldSummaryOf(file))
 }
 
 /** Fails for a document that an office program should not unpack either. */
@@ -40,32 +48,63 @@ function looksPacked(bytes: Uint8Array): boolean {
   return bytes[0] === 0x50 && bytes[1] === 0x4b
 }
 
-function readPacked(parts: Parts, kind: string, metadata: Summary): EngineResult {
-  if (kind === 'xls') return ofSheets(readWorkbook(parts), metadata)
-  return found(kind === 'ppt' ? readSlides(parts) : readLetter(parts), metadata)
+const FOLDERS: Record<Kind, string> = { doc: 'word', xls: 'xl', ppt: 'ppt' }
+
+function kindOfParts(parts: Parts, named: Kind): Kind {
+  const folders = new Set(Object.keys(parts).map((name) => name.split(/[\\/]/)[0]!.toLowerCase()))
+  const kinds = (Object.keys(FOLDERS) as Kind[]).filter((kind) => folders.has(FOLDERS[kind]))
+  // Few programs call the folder by another name than all others do.
+  const kind = kinds.includes(named) || (!kinds.length && mainPart(parts, '')) ? named : kinds[0]
+  if (!kind) throw new Error('The file is an archive of another kind, without a Word, Excel or PowerPoint document.')
+  return kind
 }
 
-function readOld(file: CompoundFile, kind: string, metadata: Summary): EngineResult {
+function readPacked(parts: Parts, kind: Kind, metadata: Summary): OfficeContent {
+  if (kind === 'xls') return ofSheets(readWorkbook(parts), metadata)
+  return found(kind, kind === 'ppt' ? readSlides(parts) : readLetter(parts), metadata)
+}
+
+const STREAMS: Record<Kind, string[]> = {
+  doc: ['WordDocument'],
+  xls: ['Workbook', 'Book', 'WORKBOOK', 'BOOK'],
+  ppt: ['PowerPoint Document', 'PP40'],
+}
+
+function kindOfStreams(file: CompoundFile, named: Kind): Kind {
+  const kinds = (Object.keys(STREAMS) as Kind[]).filter((kind) => file.stream(...STREAMS[kind]))
+  return kinds.includes(named) ? named : (kinds[0] ?? named)
+}
+
+function readOld(file: CompoundFile, kind: Kind, metadata: Summary): OfficeContent {
   if (kind === 'xls') return ofSheets(readOldWorkbook(file), metadata)
-  return found(kind === 'ppt' ? { pages: readOldSlides(file) } : readOldLetter(file), metadata)
+  return found(kind, kind === 'ppt' ? { pages: readOldSlides(file) } : readOldLetter(file), metadata)
 }
 
 /** The oldest workbooks have no container. */
-function readBare(bytes: Uint8Array, kind: string): EngineResult {
+function readBare(bytes: Uint8Array, named: Kind): OfficeContent {
   const isWorkbook = bytes[0] === 0x09 && [0x00, 0x02, 0x04, 0x08].includes(bytes[1]!)
-  if (kind === 'xls' && isWorkbook) return ofSheets(readOldWorkbook(bytes), {})
-  const failed = { doc: 'Failed to parse DOC', xls: 'Failed to parse XLS', ppt: 'Failed to open PPT' }[kind]
-  throw new Error(`${failed}: this is no document of that kind.`)
+  if (isWorkbook) return ofSheets(readOldWorkbook(bytes), {})
+  const failed = { doc: 'Failed to parse DOC', xls: 'Failed to parse XLS', ppt: 'Failed to open PPT' }[named]
+  throw new Error(`${failed}: ${whatElse(bytes)}`)
 }
 
-function ofSheets(sheets: Sheet[], metadata: EngineMetadata): EngineResult {
+function whatElse(bytes: Uint8Array): string {
+  if (!bytes.length) return 'the file is empty.'
+  // Many programs export lists and letters as web pages or plain text under these names.
+  const isText = !bytes.subarray(0, 4096).includes(0) || (bytes[0] === 0xff && bytes[1] === 0xfe)
+  return isText
+    ? 'the file holds text, such as a web page or a list, whatever its name says. Read it as a text file.'
+    : 'this is no document of that kind.'
+}
+
+function ofSheets(sheets: Sheet[], metadata: EngineMetadata): OfficeContent {
   const formulas = sheets
     .filter((sheet) => sheet.formulas)
     .map((sheet) => [`formulas_${sheet.sheetName}`, sheet.formulas])
   const tables = sheets.filter(({ cells }) => cells.length).map(({ cells, pageNumber }) => ({ cells, pageNumber }))
-  return found({ pages: sheets, tables }, { ...metadata, additional: Object.fromEntries(formulas) })
+  return found('xls', { pages: sheets, tables }, { ...metadata, additional: Object.fromEntries(formulas) })
 }
 
-function found(parts: Partial<EngineResult>, metadata: EngineMetadata): EngineResult {
-  return { content: '', tables: [], processingWarnings: [], ...parts, metadata }
+function found(kind: Kind, parts: Partial<EngineResult>, metadata: EngineMetadata): OfficeContent {
+  return { kind, content: '', tables: [], processingWarnings: [], ...parts, metadata }
 }
