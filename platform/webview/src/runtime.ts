@@ -93,7 +93,7 @@ async function start(partition: string, allowedPort: number | undefined, previou
       if (url === EMPTY_TAB) appEvents.emit('activated', undefined)
       else [...windows].find(({ focused }) => focused)?.page.emit('newWindow', { url })
     },
-    onNoted: (targetId) => pageOf(targetId)?.noted(),
+    onNoted: (targetId) => pageOf(targetId)?.history.noted(),
     onCrashed: (targetId, status, errorCode) => pageOf(targetId)?.crashed(status, errorCode),
     onClosed: (targetId) => pageOf(targetId)?.gone(),
     onHelperGone: (gone) => appEvents.emit('childGone', gone),

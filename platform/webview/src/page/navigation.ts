@@ -41,7 +41,7 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
     if (!frames.navigated(frame).isMain) return
     page.leaving = false
     page.mayLeave = undefined
-    await page.readHistory()
+    await page.history.read()
     page.emit('navigated', { url: page.url })
   })
   // It also tells of windows that the browser refuses.
@@ -53,7 +53,7 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
     if (!frame) return
     frame.url = fromBrowser(url)
     const event = { url: frame.url, mainFrame: frame.isMain }
-    if (frame.isMain) await page.readHistory()
+    if (frame.isMain) await page.history.read()
     page.emit('navigatedInPage', event)
   })
   if (root.isMain) {

@@ -11,6 +11,7 @@ import { watchConsole } from './console.ts'
 import { ProtocolClient } from './debugger.ts'
 import type { PageFrame } from './frames.ts'
 import { FrameTree } from './frames.ts'
+import { PageHistory } from './history.ts'
 import { pressCommand } from './keyboard.ts'
 import type { Editing } from './manners.ts'
 import { EDITING } from './manners.ts'
@@ -24,8 +25,6 @@ import type { BridgeScript } from './world-link.ts'
 import { WorldLink } from './world-link.ts'
 import { PageZoom } from './zoom.ts'
 
-const NOTED_TIMEOUT_MS = 2000
-
 /** A user needs longer to look at a page, and then to choose a file. */
 const FIRST_FILE_MS = 1500
 
@@ -34,10 +33,6 @@ const TOUCH_MS = 5000
 
 /** Nothing lies there: a page that begins to go there is only asked whether it may go. */
 const NOWHERE = 'nowhere://page/'
-
-interface Address {
-  url: string
-}
 
 /** What a window does for the page that it shows. A page without one answers for itself. */
 export interface PageHost {
@@ -58,6 +53,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   readonly zoom: PageZoom
   readonly browser: Promise<Browser>
   readonly frames = new FrameTree()
+  readonly history = new PageHistory(this)
   readonly signIn = new SignIn()
   /** Resolves when the browser has the page, and rejects when it could not be opened. */
   readonly opened: Promise<OpenedPage>
@@ -72,8 +68,6 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   destroyed = false
   /** How many files it has begun to save since its user touched it last. */
   downloads = 0
-  /** Called when the browser has noted another address or title. */
-  noted = () => {}
   /** Called with each process that draws a part of the page, before that loads. */
   entered = (_session: ProtocolSession) => {}
   /** Called when the main process works with the page. */
@@ -83,14 +77,11 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   #answerClosing = (_agrees: boolean) => {}
   readonly #world = new WorldLink(this.frames, (frame, message) => this.#hear(frame, message))
   #fixedTitle: string | undefined
-  #new = true
   #crashed = false
-  #visited: Page['history'] = { entries: [], index: 0 }
   /** When it wanted a window, unless its user has touched it since. */
   #openedAt = -Infinity
   /** Settles when the next document will find everything that it should. */
   #prepared: Promise<void> | undefined
-  #historyRead: Promise<void> | undefined
   #zoomRead: Promise<void> | undefined
 
   constructor(opening: Promise<OpenedPage>, session: StorageSession, bridge?: Promise<BridgeScript>, host?: PageHost) {
@@ -112,19 +103,14 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   get mainFrame(): PageFrame {
     return this.frames.main
   }
-  get history(): Page['history'] {
-    const { entries, index } = this.#visited
-    // The browser notes a title after the address.
-    return { entries: entries.map((entry, at) => (at === index ? { ...entry, title: this.title } : entry)), index }
-  }
   get hasWindow(): boolean {
     return this.#host !== undefined
   }
   get canGoBack(): boolean {
-    return this.#visited.index > 0
+    return this.history.at(-1) !== undefined
   }
   get canGoForward(): boolean {
-    return this.#visited.index < this.#visited.entries.length - 1
+    return this.history.at(1) !== undefined
   }
   get zoomFactor(): number {
     return this.zoom.factor
@@ -153,11 +139,11 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   }
 
   back() {
-    if (this.canGoBack) this.#goTo(this.#visited.index - 1)
+    this.#go(-1)
   }
 
   forward() {
-    if (this.canGoForward) this.#goTo(this.#visited.index + 1)
+    this.#go(1)
   }
 
   async mayClose(): Promise<boolean> {
@@ -297,35 +283,6 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     return false
   }
 
-  readHistory(): Promise<void> {
-    this.#historyRead = this.#readHistory().catch(() => undefined)
-    return this.#historyRead
-  }
-
-  /** Waits until the browser has noted the document that the page already tells of. */
-  async #readHistory() {
-    const { session } = await this.opened
-    while (!this.destroyed) {
-      const noted = new Promise<boolean>((resolve) => {
-        this.noted = () => resolve(true)
-        setTimeout(resolve, NOTED_TIMEOUT_MS, false).unref()
-      })
-      // Refused while one process takes the page over from another.
-      const found = await session.send('Page.getNavigationHistory').catch(() => undefined)
-      if (found) {
-        const entries = found.entries.map((entry: Address) => ({ ...entry, url: fromBrowser(entry.url) }))
-        this.#visited = { entries, index: found.currentIndex }
-      }
-      if (this.#visited.entries[this.#visited.index]?.url === this.url) break
-      if (!(await noted)) break
-    }
-    if (!this.#new) return
-    // Nothing leads back to the empty page that every window opens with.
-    this.#new = false
-    session.tell('Page.resetNavigationHistory')
-    this.#visited = { entries: this.#visited.entries.slice(this.#visited.index), index: 0 }
-  }
-
   crashed(status: string, exitCode: number) {
     this.#crashed = true
     const known: ExitReason[] = ['oom', 'killed', 'crashed']
@@ -446,7 +403,7 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     // A load that a newer one has overtaken ends with that one, and one that failed with the browser's page about it.
     await this.#idle()
     release()
-    await this.#historyRead
+    await this.history.isRead
     await this.#zoomRead
     // A crash ends the load too, a moment before anyone is told of the crash.
     if (!finished) await session.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined)
@@ -464,10 +421,11 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     }
   }
 
-  #goTo(index: number) {
+  #go(steps: -1 | 1) {
+    const document = this.history.at(steps)
+    if (!document) return
     this.startedLoading()
-    const entry = this.#visited.entries[index] as { id?: number }
-    this.#tell('Page.navigateToHistoryEntry', { entryId: entry.id })
+    this.#tell('Page.navigateToHistoryEntry', { entryId: document.id })
   }
 
   #tell(method: string, params?: Record<string, unknown>) {
