@@ -118,18 +118,20 @@ test('a page that the user has deleted since stays deleted', async () => {
 })
 
 test('a page that the user has shortened since, or taken back to what it was, stays so', async () => {
-  const { git, root, gitDir, first, newest, enter } = await testUpdate({
-    'a.html': 'second\n',
-    'kept.html': 'second\n',
-  })
-  const later = Date.now() / 1000 + 120
-  const changeLater = (name: string, text: string) => {
+  const film = 'film'.repeat(4_000_000)
+  const files = { 'a.html': 'second\n', 'b.html': 'new\n', film, 'kept.html': 'second\n' }
+  const { git, root, gitDir, first, newest, enter } = await testUpdate(files)
+  const changeLater = (name: string, text: string, minutes = 5) => {
+    const later = Date.now() / 1000 + 60 * minutes
     writeFiles(root, { [name]: text })
     utimesSync(path.join(root, name), later, later)
   }
   await noteWrites(gitDir, { from: first, to: newest })
   writeFiles(root, { 'a.html': 'sec' })
   changeLater('kept.html', 'fi')
+  // Git itself takes as long for a large file on a slow drive, and where the computer sleeps meanwhile.
+  changeLater('film', film.slice(4), 3)
+  changeLater('b.html', 'new\n', 60)
   await enter()
   expect(git('status', '--short')).toBe('M kept.html')
   git('checkout', '--quiet', '--', '.')

@@ -128,7 +128,9 @@ async function restore(
       file,
       isGone: isGone && !isAsWanted,
       isWritten: !isGone && !isAsWanted && isOfGit,
+      isNews: trees.now === writes.from && isSame(found, replaced),
       changedAt: 'changedAt' in found ? found.changedAt : 0,
+      size: 'data' in found ? found.data.length : 0,
       isToStay: replaced.kind !== 'missing',
     })
   }
@@ -164,11 +166,17 @@ interface Look {
   isGone: boolean
   /** Holds what Git has written, be it the beginning. */
   isWritten: boolean
+  /** Holds all of what the branch is to have: nobody but Git writes that. */
+  isNews: boolean
   /** In milliseconds since the epoch. */
   changedAt: number
+  size: number
   /** Only others are removed for good. */
   isToStay: boolean
 }
+
+/** In bytes a millisecond, of a drive far away. */
+const SLOWEST = 100
 
 /**
  * Git writes without a pause, but for an agent that thinks before it merges. Whatever looks like Git's after one is the
@@ -178,7 +186,7 @@ function leaveLater(looks: Look[], { begun, merged }: Writes & { begun: number }
   const longestPause = (merged === undefined ? 1 : 15) * 60_000
   let last = begun
   for (const look of looks.filter(({ isWritten }) => isWritten).sort((a, b) => a.changedAt - b.changedAt)) {
-    look.isWritten = look.changedAt <= last + longestPause
+    look.isWritten = look.isNews || look.changedAt <= last + longestPause + look.size / SLOWEST
     if (look.isWritten) last = Math.max(last, look.changedAt)
   }
 }
