@@ -1,4 +1,4 @@
-import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
+import type { ExternalStore, SnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore, keepEqualParts } from '@kestrove-ai/kvr-client-store'
 import type { SessionList } from './session-list.ts'
 import type { WorkspacesState } from './workspaces.ts'
@@ -29,14 +29,14 @@ export function followStatuses(
   dispose: () => void
 } {
   const statuses = createSnapshotStore<SessionStatuses>({})
-  const unread = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.unread' })
+  const unread = new KeptIds('unread')
   /** Those of them that failed: what the host tells of a session that is not open can lack that after a restart. */
-  const failures = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.failed' })
-  /** Also over a restart, which ends what is under way without a word. */
-  const working = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.working' })
-  /** With a question, which its agent asks again once the session is opened. Until then the host knows of none. */
-  const asking = createSnapshotStore<readonly string[]>([], { persist: 'kvr.sessions.asking' })
-  const leftOpen = new Set([asking.getSnapshot()].flat())
+  const failures = new KeptIds('failed')
+  /** A restart ends what is under way without a word. */
+  const working = new KeptIds('working')
+  const asking = new KeptIds('asking')
+  /** With a question from before the restart, of which the host knows nothing until the session is opened. */
+  const leftOpen = asking.read()
   let before: SessionList['byId'] | undefined
   let isCovered = false
 
@@ -48,19 +48,17 @@ export function followStatuses(
     const { ids, byId, phase } = list.getSnapshot()
     if (phase !== 'ready') return
     const { archivedSessionIds } = workspaces.getSnapshot()
-    const finished = new Set([unread.getSnapshot()].flat().filter((id) => byId[id]))
-    const failed = new Set([failures.getSnapshot()].flat())
-    const worked = new Set([working.getSnapshot()].flat())
-    const works: string[] = []
-    const asks: string[] = []
+    const isListed = (id: string) => byId[id] !== undefined
+    const finished = new Set([...unread.read()].filter(isListed))
+    const failed = failures.read()
+    const worked = working.read()
     const next: Record<string, SessionStatuses[string]> = {}
     for (const id of ids) {
       const { running, retainedBy, origin, projectionValues, pendingInteraction: asked } = byId[id]!
       if (running || retainedBy.mainView) leftOpen.delete(id)
       const pendingInteraction = leftOpen.has(id) ? { kind: 'question' } : asked
-      if (running) works.push(id)
-      if (pendingInteraction?.kind === 'question') asks.push(id)
-      if (running || leftOpen.has(id) || (retainedBy.mainView && !isCovered)) finished.delete(id)
+      const isSeen = retainedBy.mainView && !isCovered
+      if (running || isSeen || leftOpen.has(id)) finished.delete(id)
       else if (worked.has(id) && origin !== 'subagent' && !archivedSessionIds.includes(id)) finished.add(id)
       const completionUnread = finished.has(id)
       const { lastTurn } = projectionValues
@@ -75,15 +73,10 @@ export function followStatuses(
         }
     }
     before = byId
-    working.set(keepEqualParts(working.getSnapshot(), works))
-    asking.set(keepEqualParts(asking.getSnapshot(), asks))
-    failures.set(
-      keepEqualParts(
-        failures.getSnapshot(),
-        [...failed].filter((id) => byId[id]),
-      ),
-    )
-    unread.set(keepEqualParts(unread.getSnapshot(), [...finished].slice(-MOST_UNREAD)))
+    working.replace(ids.filter((id) => next[id]?.running))
+    asking.replace(ids.filter((id) => next[id]?.pendingInteraction?.kind === 'question'))
+    failures.replace([...failed].filter(isListed))
+    unread.replace([...finished].slice(-MOST_UNREAD))
     statuses.set(keepEqualParts(statuses.getSnapshot(), next))
   }
 
@@ -95,4 +88,22 @@ export function followStatuses(
 
   follow()
   return { statuses, cover, dispose: list.subscribe(follow) }
+}
+
+/** Ids of sessions that are still known after a restart. */
+class KeptIds {
+  readonly #store: SnapshotStore<readonly string[]>
+
+  constructor(name: string) {
+    this.#store = createSnapshotStore<readonly string[]>([], { persist: `kvr.sessions.${name}` })
+  }
+
+  read(): Set<string> {
+    // Something else than a list counts as an id that no session has.
+    return new Set([this.#store.getSnapshot()].flat())
+  }
+
+  replace(ids: readonly string[]): void {
+    this.#store.set(keepEqualParts(this.#store.getSnapshot(), ids))
+  }
 }

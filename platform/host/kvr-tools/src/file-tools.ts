@@ -100,21 +100,23 @@ async function change(
     call.signal.throwIfAborted()
     const target = await writablePath(ctx, call, { file, rewrite })
     const { before, after } = await rewrite(target)
+    const isNew = !before && !existsSync(target)
     // What can't be read any more is another file too.
-    const version = before ? versionOf(before.bytes) : existsSync(target) ? '' : undefined
+    const found = { file: target, version: before ? versionOf(before.bytes) : '' }
     const stale = `${target} has changed since you read it. Read it again, and then change what it says now.`
-    if (version !== undefined && seen.isOther(call.agent, { file: target, version })) throw new Error(stale)
+    if (!isNew && seen.isOther(call.agent, found)) throw new Error(stale)
     // The user or another agent may have made it a moment ago, under the name that comes to everybody's mind.
-    if (isWhole && version !== undefined && before?.text !== '' && !seen.isKnown(call.agent, target))
+    const isEmpty = before?.text === ''
+    if (isWhole && !isNew && !isEmpty && !seen.isKnown(call.agent, target))
       throw new Error(
         `${target} is there already, and you have not read it. Read it first, and replace it if that is the one you mean.`,
       )
     const bytes = encode(after, before?.encoding, before?.bytes)
     await writeWhole(target, bytes, () => {
       // The user's editor waits for no lock, and a slow disk takes its time.
-      const found = existsSync(target)
-      if (before ? !(found && readFileSync(target).equals(before.bytes)) : found && version === undefined)
-        throw new Error(stale)
+      const isThere = existsSync(target)
+      if (isNew && isThere) throw new Error(stale)
+      if (before && !(isThere && readFileSync(target).equals(before.bytes))) throw new Error(stale)
     })
     const now = { file: target, version: versionOf(bytes) }
     seen.note(call.agent, now)
