@@ -18,6 +18,8 @@ const NPM = path.join('node_modules', 'npm', 'bin', 'npm-cli.js')
 /** npm would try for more than a minute to reach a registry that isn't there. */
 const SOON = ['--fetch-retries=2', '--fetch-retry-mintimeout=500', '--fetch-retry-maxtimeout=2000']
 const QUIET = ['--no-audit', '--no-fund', '--loglevel=error']
+/** Whatever the user has set for npm: without the tools for the build, or the script that fetches Node, nothing starts. */
+const COMPLETE = ['--include=dev', '--include=optional', '--ignore-scripts=false']
 const OFFLINE =
   /\b(EAI_AGAIN|ENOTFOUND|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|ERR_SOCKET_TIMEOUT)\b/
 
@@ -34,7 +36,7 @@ export async function installPackages(root) {
     assertLinks(work)
     const installer = await findInstaller(root, path.join(work, 'installer'))
     for (const file of manifestsOf(root)) cpSync(path.join(root, file), path.join(work, file))
-    await npm([programOf(installer), path.join(installer, NPM)], ['ci', ...SOON, ...QUIET], work)
+    await npm([programOf(installer), path.join(installer, NPM)], ['ci', ...COMPLETE, ...SOON, ...QUIET], work)
     replace(path.join(root, 'node_modules'), path.join(work, 'node_modules'))
   } finally {
     rmSync(work, { recursive: true, force: true })
@@ -82,7 +84,7 @@ async function findInstaller(root, folder) {
   // The npm that started this, if one did.
   const started = process.env.npm_execpath
   const command = started?.endsWith('.js') ? [process.execPath, started] : ['npm']
-  await npm(command, ['install', '--no-package-lock', ...SOON, ...QUIET], folder)
+  await npm(command, ['install', '--no-package-lock', ...COMPLETE, ...SOON, ...QUIET], folder)
   return folder
 }
 
