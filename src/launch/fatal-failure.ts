@@ -1,6 +1,7 @@
 import { app, showErrorBox } from 'desktop-webview'
 import { maskSecrets } from '../common/mask-secrets.ts'
-import { messageOf, stackOf } from '../common/message-of.ts'
+import { stackOf } from '../common/message-of.ts'
+import { describeFailure } from './foreign-files.ts'
 
 const logger = { error: (text: string) => void process.stderr.write(`${maskSecrets(text)}\n`) }
 
@@ -10,7 +11,8 @@ export async function handleFatalLauncherFailure(cause: unknown): Promise<void> 
   logger.error(`kvr-plugin-desktop: fatal launcher failure: ${detail}`)
   if (!app.isReady()) {
     // A user who started it by its icon reads nothing else. Without a browser there is no window to tell it in.
-    await showErrorBox(app.name, maskSecrets(messageOf(cause))).catch(() => undefined)
+    const text = describeFailure(cause, app.path('userData'))
+    await showErrorBox(app.name, maskSecrets(text)).catch(() => undefined)
     await app.exit(1)
   }
   try {

@@ -12,6 +12,7 @@ test('a failure over a file that belongs to somebody else comes with the command
   expect(describeFailure(failure, folder, uid + 1)).toMatch(`can’t be read\n\n`)
   expect(describeFailure(failure, folder, uid + 1)).toContain(`: '${folder}'`)
   expect(describeFailure(failure, folder, uid)).toBe('a file can’t be read')
+  expect(describeFailure(failure, path.join(folder, 'other'), uid + 1)).toBe('a file can’t be read')
   expect(describeFailure(new Error('other', { cause: new Error('cause') }), folder, uid + 1)).toBe('other')
 })
 

@@ -12,11 +12,12 @@ export function takesOverFiles(userData: string, environment = process.env, user
   return user === 0 && environment.SUDO_UID !== undefined && ownerOf(userData) !== 0
 }
 
-/** The text of a failure, with the way out where a file that belongs to somebody else is the reason. */
+/** The text of a failure, with the way out where one of these files belongs to somebody else and is the reason. */
 export function describeFailure(cause: unknown, userData: string, user = process.getuid?.()): string {
   const text = messageOf(cause)
   const file = refusedFile(cause)
-  if (user === undefined || file === undefined || ownerOf(file) === user) return text
+  const isOurs = `${file}${path.sep}`.startsWith(userData + path.sep)
+  if (user === undefined || file === undefined || !isOurs || ownerOf(file) === user) return text
   const command = `sudo chown -R ${userInfo().username}: ${quoteForPosixShell(userData)}`
   return [text, `It belongs to another user, perhaps since a start with sudo. This gives it back:\n${command}`].join(
     '\n\n',
