@@ -194,7 +194,7 @@ test('where a plugin has broken what the recovery needs, the next start asks', a
   expect(failing.output()).toMatch(/could not be shown[\s\S]*Choose a recovery action\n.*mine: odd/)
 })
 
-test('a plugin that empties the window some time after a good start is named', async () => {
+test('a plugin that empties the window some time after a good start is named, but not while nobody looks', async () => {
   // On a display, the windows of other tests would take the focus.
   const { start, hostHome } = machine({ DISPLAY: '', WAYLAND_DISPLAY: '' })
   const manifest = {
@@ -212,6 +212,15 @@ test('a plugin that empties the window some time after a good start is named', a
   })
   const desktop = await start()
   await desktop.healthy()
+  await desktop.run(async ({ windows }) => {
+    const [window] = windows()
+    window!.close()
+    await window!.page.debugger.attach()
+    window!.page.debugger.send('Page.crash').catch(() => undefined)
+  })
+  await desktop.says('renderer process gone')
+  expect(desktop.output()).not.toContain('The reason may be')
+  await desktop.run(({ ctx }) => ctx.get('desktopRuntime')!.show())
   await desktop.says('The reason may be late')
 })
 

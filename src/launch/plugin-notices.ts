@@ -47,7 +47,7 @@ const TEXTS: Record<DesktopLocale, Texts> = {
     unusable: (names) => ({
       message: 'The window can’t be used at the moment',
       detail: `The reason may be ${names}. The recovery can start Velquarin without it.`,
-      buttons: ['Wait', 'Open Recovery'],
+      buttons: ['Not Now', 'Open Recovery'],
     }),
   },
   zh: {
@@ -66,7 +66,7 @@ const TEXTS: Record<DesktopLocale, Texts> = {
     unusable: (names) => ({
       message: '窗口目前无法使用',
       detail: `原因可能是 ${names}。恢复窗口可以在不加载它的情况下启动 Velquarin。`,
-      buttons: ['等待', '打开恢复窗口'],
+      buttons: ['暂不', '打开恢复窗口'],
     }),
   },
 }
@@ -108,7 +108,8 @@ function offerOfRecovery({ question, runtime, logger }: Startup, names: string):
     if (answer === 1 && (await runtime.mayInterrupt('restart'))) await question.interrupt(failure)
   }
   return () => {
-    if (isAsking) return
+    // A page that dies out of sight is loaded again once its window is wanted.
+    if (isAsking || !runtime.isInFront) return
     isAsking = true
     ask()
       .catch((error) => logger.errorCause(error))

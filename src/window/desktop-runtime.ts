@@ -199,6 +199,11 @@ export class DesktopRuntime {
     else if (this.#hasMounted) shell?.mountUnwatched()
   }
 
+  /** Whether the user looks at the window. */
+  get isInFront(): boolean {
+    return this.#mainWindow?.focused ?? false
+  }
+
   /** Its browser has ended, and everything else goes on. */
   async restoreWindow(): Promise<void> {
     await this.#shell?.generation?.restore()
