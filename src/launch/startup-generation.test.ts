@@ -77,6 +77,17 @@ test('a plugin that loops for ever while it stops holds no exit, and is told of 
   expect(lines[0]).toMatch(/failed to stop the plugin Host: [^\n]*\n.*startup-generation\.test\.ts/)
 })
 
+test('a host stops in order also where nothing can watch over it', async () => {
+  const { generation: start } = generation()
+  const host = new Context()
+  const saved = vi.fn()
+  host.effect(() => saved)
+  start.bindHost(host)
+  start.guardStop(() => Promise.reject(new Error('no memory')))
+  await start.release()
+  expect(saved).toHaveBeenCalledOnce()
+})
+
 test('a time-out that is no positive whole number is refused', () => {
   for (const value of [0, -1, 1.5]) expect(() => generation(value)).toThrow('must be a positive integer')
 })

@@ -142,7 +142,8 @@ export class DesktopStartupGeneration {
       ? (host.get('hmr') as { runExclusive(task: Release): Promise<void> } | undefined)
       : undefined
     const stop = async () => void (await (hmr ? hmr.runExclusive(dispose) : dispose()))
-    const guard = await this.#guardStop?.()
+    // Without one it stops all the same, as where there is no memory left for it.
+    const guard = await this.#guardStop?.().catch(() => undefined)
     try {
       // In a turn of its own: an endless loop is interrupted together with everything that waits for it there.
       await (guard ? guard.during(setImmediate().then(stop)) : stop())
