@@ -85,8 +85,8 @@ test('a plugin comes into a profile, is switched off and on, and goes with the p
     await running.stop()
   }
 
-  // As from a backup that leaves them out.
-  rmSync(path.join(hostHome, 'profiles', 'work', 'node_modules'), { recursive: true })
+  // As from a backup that leaves them out, but for the links to them.
+  rmSync(path.join(hostHome, 'profiles', 'work', 'node_modules', '.pnpm'), { recursive: true })
   const last = await start()
   await last.healthy()
   expect(await greeting(last)).toBe('hello')

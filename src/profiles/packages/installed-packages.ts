@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { readProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { isRecord } from '../../common/records.ts'
@@ -15,7 +15,8 @@ export function dependenciesOf(profileDir: string): Dependencies {
 /** Whether a profile has come without some of its packages: backups and cloud drives often leave them out. */
 export function lacksPackages(profileDir: string): boolean {
   if (!existsSync(path.join(profileDir, 'pnpm-lock.yaml')) || !existsSync(manifestPath(profileDir))) return false
-  const isMissing = (name: string) => !lstatSync(path.join(profileDir, 'node_modules', name), { throwIfNoEntry: false })
+  // Also where only the link to a package has come.
+  const isMissing = (name: string) => !existsSync(path.join(profileDir, 'node_modules', name))
   return Object.keys(dependenciesOf(profileDir)).some(isMissing)
 }
 

@@ -27,7 +27,11 @@ posixTest('a profile from elsewhere finds its linked plugins, and takes packages
   expect(storeAfterMove()).toEqual({ layoutVersion: 5, storeDir: '/here/pnpm/store/v11' })
   expect(realpathSync(path.join(modules, 'mine'))).toBe(path.join(folder, 'mine'))
   expect(() => realpathSync(path.join(modules, 'gone'))).toThrow('ENOENT')
-  for (const kept of [path.join(folder, 'pnpm/store/v11'), '/media/drive/.pnpm-store/v11']) {
+  for (const kept of [
+    path.join(folder, 'pnpm/store/v11'),
+    '/media/drive/.pnpm-store/v11',
+    '/media/drive/pnpm/store/v11',
+  ]) {
     mkdirSync(path.join(folder, 'pnpm/store/v11'), { recursive: true })
     write(kept)
     expect(storeAfterMove().storeDir).toBe(kept)

@@ -18,15 +18,20 @@ export function adoptMovedPackages(profileDir: string, environment = process.env
 }
 
 /** Its usual place for a user. One that was chosen may be gone for a while, and is kept. */
-const USERS_STORE = /pnpm[\\/]store[\\/]v\d+$/
+const USERS_STORE = /[\\/](?:\.local[\\/]share|Library|Local)[\\/]pnpm[\\/]store[\\/]v\d+$/
 
 /** The package manager refuses every change of packages that it has installed from a store at another place. */
 function adoptStore(file: string, environment: NodeJS.ProcessEnv): void {
-  const state: unknown = existsSync(file) ? parse(readFileSync(file, 'utf8')) : undefined
+  const state = existsSync(file) ? parsePackageState(readFileSync(file, 'utf8')) : undefined
   if (!isRecord(state) || typeof state.storeDir !== 'string') return
   if (!USERS_STORE.test(state.storeDir) || isUsable(state.storeDir)) return
   const storeDir = path.join(packageManagerFolder(environment), 'store', path.basename(state.storeDir))
   if (storeDir !== state.storeDir) replacePrivateFileSync(file, JSON.stringify({ ...state, storeDir }, null, 2))
+}
+
+/** It is JSON today, which is read a hundred times as fast as what earlier versions wrote: every start waits for it. */
+export function parsePackageState(text: string): unknown {
+  return parseJson(text) ?? parse(text)
 }
 
 function isUsable(folder: string): boolean {

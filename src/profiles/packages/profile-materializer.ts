@@ -2,13 +2,12 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { proxyEnvironmentForChild } from '@kestrove-ai/kvr-http-proxy'
-import { parse } from 'yaml'
 import { isAbsolutePath } from '../../common/absolute-path.ts'
 import { outputTail } from '../../common/diagnostic-tail.ts'
 import { isRecord } from '../../common/records.ts'
 import { isMissing } from '../../common/regular-file.ts'
 import { runToEnd, type Spawn } from '../../common/watched-process.ts'
-import { adoptMovedPackages } from './moved-packages.ts'
+import { adoptMovedPackages, parsePackageState } from './moved-packages.ts'
 import { FROZEN_INSTALL } from './pnpm-commands.ts'
 import { type PnpmEnvironmentOptions, pnpmEnvironment } from './pnpm-environment.ts'
 
@@ -62,7 +61,7 @@ export async function hasMovedProfileVirtualStore(profileDir: string): Promise<b
     if (isMissing(error)) return false
     throw error
   }
-  const document: unknown = parse(metadata)
+  const document = parsePackageState(metadata)
   return isRecord(document) && isMovedProfileVirtualStore(profileDir, document.virtualStoreDir)
 }
 
