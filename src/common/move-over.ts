@@ -1,25 +1,21 @@
 import { renameSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
-import { setTimeout as delay } from 'node:timers/promises'
+import { whenFree } from '@kestrove-ai/kvr-atomic-write'
 
+/** Folders may be busy for seconds after many files were written there. */
+const ATTEMPTS = 100
 const PAUSE_MS = 20
 
-/** Also for folders: those may be busy for seconds after many files were written there. */
-export async function moveOver(from: string, to: string, attempts = 100): Promise<void> {
-  try {
-    await rename(from, to)
-  } catch (error) {
-    if (!isBusy(error) || attempts <= 1) throw error
-    await delay(PAUSE_MS)
-    await moveOver(from, to, attempts - 1)
-  }
+/** Moves a file or a folder, on Windows as soon as no other program reads there. */
+export async function moveOver(from: string, to: string): Promise<void> {
+  await whenFree(() => rename(from, to), ATTEMPTS)
 }
 
 /** The same for callers that can't wait for anything else. */
 export function moveOverSync(
   from: string,
   to: string,
-  { platform = process.platform, move = renameSync, attempts = 100 } = {},
+  { platform = process.platform, move = renameSync, attempts = ATTEMPTS } = {},
 ): void {
   try {
     move(from, to)

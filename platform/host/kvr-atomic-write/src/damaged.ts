@@ -1,7 +1,6 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import path from 'node:path'
-import { replaceSync } from './replace.ts'
+import { partialBeside, replaceSync } from './replace.ts'
 
 /** A file that could not be read whole, and the copy that keeps it as it was. */
 export interface DamagedFile {
@@ -21,8 +20,7 @@ export function setAside(file: string): void {
   const content = readFileSync(file)
   const copy = `${file}.damaged-${createHash('sha256').update(content).digest('hex').slice(0, 12)}`
   if (existsSync(copy)) return
-  // Of this name the next change of the file removes it, should this process die here.
-  const partial = path.join(path.dirname(file), `.${path.basename(file)}.${process.pid}.${randomUUID()}.tmp`)
+  const partial = partialBeside(file)
   writeFileSync(partial, content, { mode: 0o600, flush: true })
   replaceSync(partial, copy)
   const damaged = { file, copy }

@@ -36,7 +36,7 @@ export async function writeFileAtomic(
   const directory = path.dirname(target)
   await makeFolder(directory, dirMode)
   await removeLeftovers(target)
-  const partial = path.join(directory, `${startOfPartial(target)}${process.pid}.${randomUUID()}.tmp`)
+  const partial = partialBeside(target)
   try {
     const handle = await open(partial, 'wx', 0o600)
     try {
@@ -83,6 +83,11 @@ export async function removeLeftovers(file: string): Promise<void> {
     if (!isRunning(Number(writer[1])) || (await isOld(leftover)))
       await rm(leftover, { force: true }).catch(() => undefined)
   }
+}
+
+/** For what takes the file's place once it is whole. What a process that dies leaves of it is known by this name. */
+export function partialBeside(target: string): string {
+  return path.join(path.dirname(target), `${startOfPartial(target)}${process.pid}.${randomUUID()}.tmp`)
 }
 
 /** The file's own name may be the longest that the disk can hold. */
