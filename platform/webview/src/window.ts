@@ -1,23 +1,20 @@
 import { readFile } from 'node:fs/promises'
 import { app } from './app.ts'
-import { placeWindow, setWindowState } from './browser/bounds.ts'
+import { setWindowState } from './browser/bounds.ts'
 import type { OpenedWindow } from './browser/browser.ts'
 import { keepOrigin, moveTo } from './browser/own-origin.ts'
-import type { Display, Rectangle, Release, View, Window, WindowEvents, WindowOptions } from './contract.ts'
+import type { Rectangle, Release, View, Window, WindowEvents, WindowOptions } from './contract.ts'
 import { watchDownloads } from './downloads.ts'
 import { cancelled, Emitter } from './emitter.ts'
 import { DesktopPage } from './page/page.ts'
 import { appEvents, identity, profileOf, startedBrowser, windows } from './runtime.ts'
-import { displaysOf, withinDisplays } from './screen.ts'
 import { session } from './session.ts'
 import { ChildView } from './view.ts'
-import type { SizeLimits } from './x11/native-window.ts'
+import { boundsOf, bringIntoReach, centreWindow, limitSize, moveWindow } from './window-place.ts'
 
 const ANSWER_INTERVAL_MS = 5000
 const ICON_DELAY_MS = 300
 const ICON_SIZES = [128, 48, 32, 16]
-/** What the window manager adds to a window: more than most do. */
-const FRAME = { width: 16, height: 40 }
 
 let lastId = 0
 
@@ -218,7 +215,11 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
         if (place) await moveWindow({ native, session, targetId }, place)
       }
       if (appears) this.emit('show', undefined)
-      if (wasSeen) await this.#keepInReach({ native, session, targetId })
+      if (wasSeen) {
+        // Its display may have gone, or shrunk, since the user last looked for the window.
+        await this.#limitSize({ native, session, targetId })
+        await bringIntoReach({ native, session, targetId })
+      }
       // Making its sizes takes time that the page needs while it starts.
       if (appears) setTimeout(() => this.#showIcon(native), ICON_DELAY_MS).unref()
     })
@@ -243,14 +244,14 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     this.#do(async (window) => {
       this.#onlySize = size
       await this.#limitSize(window)
-      await this.#centre(window.session, window.targetId, size)
+      await this.#centre(window, size)
     })
   }
 
   /** Before anyone sees it: size and place, title, icon, and what the window manager should know. */
   async #furnish() {
     const window = await this.#opening
-    const { native, session, targetId } = window
+    const { native, session } = window
     const { width = 800, height = 600, resizable = true, background } = this.#options
     session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
     if (background) session.tell('Emulation.setDefaultBackgroundColorOverride', { color: colourOf(background) })
@@ -263,43 +264,16 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
     this.#showTitle()
     const owner = this.#dialog?.owner
     if (this.#dialog) native?.setDialog((await owner?.page.opened.then(() => owner.#opening))?.native)
-    await this.#centre(session, targetId, { width, height })
+    await this.#centre(window, { width, height })
   }
 
-  async #limitSize({ native, session }: OpenedWindow) {
-    const { workArea, scaleFactor } = (await roomFor(session))[0]!
+  async #limitSize(window: OpenedWindow) {
     const { minWidth = 0, minHeight = 0 } = this.#options
-    const limits: SizeLimits = this.#onlySize ? only(this.#onlySize) : { minWidth, minHeight }
-    // The display counts its own pixels.
-    native?.setSizeLimits(
-      {
-        ...limits,
-        minWidth: Math.min(limits.minWidth, workArea.width),
-        minHeight: Math.min(limits.minHeight, workArea.height),
-      },
-      scaleFactor,
-    )
+    await limitSize(window, this.#onlySize ? only(this.#onlySize) : { minWidth, minHeight })
   }
 
-  /** Its display may have gone, or shrunk, since the user last looked for the window. */
-  async #keepInReach(window: OpenedWindow) {
-    await this.#limitSize(window)
-    const displays = await roomFor(window.session)
-    const bounds = await boundsOf(window.session, window.targetId)
-    const middle = { x: bounds.x + bounds.width / 2, y: bounds.y + bounds.height / 2, width: 0, height: 0 }
-    const nearest = withinDisplays(displays, middle)
-    const isAway = nearest.x !== middle.x || nearest.y !== middle.y
-    const isTooLarge = displays.every(
-      ({ workArea: { width, height } }) => bounds.width > width + FRAME.width || bounds.height > height + FRAME.height,
-    )
-    if (isAway || isTooLarge) await moveWindow(window, withinDisplays(displays, bounds))
-  }
-
-  async #centre(session: PageSession, targetId: string, { width, height }: { width: number; height: number }) {
-    const displays = await roomFor(session)
-    const area = (await areaOf(this.#dialog?.owner)) ?? displays[0]!.workArea
-    const [x, y] = [area.x + (area.width - width) / 2, area.y + (area.height - height) / 2]
-    await placeWindow(session.session(), targetId, withinDisplays(displays, { x, y, width, height }))
+  async #centre(window: OpenedWindow, size: { width: number; height: number }) {
+    await centreWindow(window, size, await areaOf(this.#dialog?.owner))
   }
 
   #showIcon(native: OpenedWindow['native']) {
@@ -364,39 +338,10 @@ export class DesktopWindow extends Emitter<WindowEvents> implements Window {
   }
 }
 
-type PageSession = OpenedWindow['session']
-
 /** What a window covers that can be seen. */
 async function areaOf(window: DesktopWindow | undefined): Promise<Rectangle | undefined> {
   if (!window?.visible || window.destroyed) return undefined
-  const { session, targetId } = await window.page.opened
-  return await boundsOf(session, targetId)
-}
-
-async function boundsOf(session: PageSession, targetId: string): Promise<Rectangle> {
-  const { bounds } = await session.session().send('Browser.getWindowForTarget', { targetId })
-  return { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
-}
-
-/** Keeps the window within one display: nobody could reach it elsewhere. */
-async function moveWindow({ native, session, targetId }: OpenedWindow, bounds: Partial<Rectangle>) {
-  const displays = await displaysOf(session)
-  const wanted = withinDisplays(displays, { ...(await boundsOf(session, targetId)), ...bounds })
-  if (!native?.place(wanted, displays[0]!.scaleFactor)) return await placeWindow(session.session(), targetId, wanted)
-  // The browser hears of it by the display, and its page after that.
-  for (let attempt = 0; attempt < 50; attempt += 1) {
-    const { width, height } = await boundsOf(session, targetId)
-    if (Math.hypot(width - wanted.width, height - wanted.height) < 2) return
-    await new Promise((resolve) => setTimeout(resolve, 10))
-  }
-}
-
-/** The displays, less the frame around every window: no part of one may be out of reach on a small display. */
-async function roomFor(session: PageSession): Promise<Display[]> {
-  return (await displaysOf(session)).map(({ workArea: area, ...display }) => ({
-    ...display,
-    workArea: { ...area, width: area.width - FRAME.width, height: area.height - FRAME.height },
-  }))
+  return await boundsOf(await window.page.opened)
 }
 
 function only({ width, height }: { width: number; height: number }) {
