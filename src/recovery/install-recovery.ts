@@ -1,29 +1,22 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { lstat, rm } from 'node:fs/promises'
-import path from 'node:path'
-import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { maskSecrets } from '../common/mask-secrets.ts'
-import { moveOver } from '../common/move-over.ts'
 import { inUserData } from '../common/user-data.ts'
-import { manifestPath } from '../profiles/profile-manifest.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
 import { BackupFolders } from './backup-folders.ts'
+import { assertOpaqueId, InstallLog, identityOf, isTerminal } from './install-log.ts'
 import {
   type DesktopInstallFailureReason,
   type DesktopInstallRecoveryClaim,
   type DesktopInstallRecoveryTransaction,
   type DesktopInstallRestoreResult,
-  ensureInstallLogFolder,
-  isOpaqueId,
   isPackageName,
   isPackageVersion,
-  readInstallRecord,
-  writeInstallRecord,
 } from './install-record.ts'
 import { resolveAbsolute } from './install-state-path.ts'
 import { isInstallerRunning, noteInstaller } from './installer-process.ts'
-import { adoptImages, backUpProfile, knownFiles, readBackups, readImages, restoreProfile } from './protected-files.ts'
+import { backUpProfile, readBackups, readImages, restoreProfile } from './protected-files.ts'
 import { WaitingInstalls } from './waiting-installs.ts'
 
 export type {
@@ -64,9 +57,9 @@ interface StoreOptions {
  */
 export class DesktopInstallRecoveryStore {
   readonly #statePath: string
+  readonly #log: InstallLog
   readonly #profileName: string
   readonly #profileDir: string
-  readonly #profileIdentity: string
   readonly #generationId: string
   readonly #now: () => number
   readonly #backups: BackupFolders
@@ -79,7 +72,7 @@ export class DesktopInstallRecoveryStore {
     assertDesktopProfileName(profileName)
     this.#profileName = profileName
     this.#profileDir = resolveAbsolute(profileDir, 'plugin install recovery profile directory')
-    this.#profileIdentity = identityOf(this.#profileDir)
+    this.#log = new InstallLog(this.#statePath, profileName, this.#profileDir)
     assertOpaqueId(generationId, 'generation id')
     this.#generationId = generationId
     this.#now = now
@@ -87,14 +80,14 @@ export class DesktopInstallRecoveryStore {
 
   /** Takes no lock: who acts on the answer does it through the other operations, which look again. */
   read(): Promise<DesktopInstallRecoveryTransaction | undefined> {
-    return readInstallRecord(this.#statePath)
+    return this.#log.read()
   }
 
   /** Whether an install could begin: none is in the log, and the profile's files are of a kind that it can keep. */
   async isFree(): Promise<boolean> {
     try {
       readImages(this.#profileDir)
-      return ((await this.read()) ?? (await this.#waiting.read(this.#profileIdentity))) === undefined
+      return ((await this.read()) ?? (await this.#waiting.read(this.#log.profileIdentity))) === undefined
     } catch {
       return false
     }
@@ -114,8 +107,8 @@ export class DesktopInstallRecoveryStore {
       throw new Error('kvr-plugin-desktop: invalid plugin install recovery package version')
     }
     assertOpaqueId(receiptId, 'receipt id')
-    return this.#locked(async (found) => {
-      const pending = found ?? (await this.#waiting.read(this.#profileIdentity))
+    return this.#log.locked(async (found) => {
+      const pending = found ?? (await this.#waiting.read(this.#log.profileIdentity))
       if (pending) throw new PendingInstall(pending.profileName)
       if (!(await lstat(this.#profileDir)).isDirectory()) {
         throw new Error('kvr-plugin-desktop: plugin install recovery profile directory must be a real directory')
@@ -128,11 +121,11 @@ export class DesktopInstallRecoveryStore {
         const files = await backUpProfile(this.#profileDir, backupDir)
         await noteInstaller(backupDir)
         // Last, so that a record always has all of its backups.
-        return await this.#write({
+        return await this.#log.write({
           version: 1,
           transactionId,
           profileName: this.#profileName,
-          profileIdentity: this.#profileIdentity,
+          profileIdentity: this.#log.profileIdentity,
           packageName,
           packageVersion,
           receiptId,
@@ -153,7 +146,7 @@ export class DesktopInstallRecoveryStore {
 
   /** The install succeeded: the next start verifies it. */
   seal(transactionId: string): Promise<DesktopInstallRecoveryTransaction> {
-    return this.#change(transactionId, async (record) => {
+    return this.#log.change(transactionId, async (record) => {
       if (record.phase === 'awaiting-restart') return record
       if (record.phase !== 'prepared' || record.createdByGeneration !== this.#generationId) {
         throw new Error(
@@ -164,7 +157,7 @@ export class DesktopInstallRecoveryStore {
       if (!sealed.files[0]!.after!.present) {
         throw new Error('kvr-plugin-desktop: installed profile package.json is unavailable')
       }
-      return this.#write(sealed)
+      return this.#log.write(sealed)
     })
   }
 
@@ -178,12 +171,12 @@ export class DesktopInstallRecoveryStore {
     transactionId: string,
     failureReason: DesktopInstallFailureReason,
   ): Promise<DesktopInstallRestoreResult> {
-    return this.#changeProfile(transactionId, async (record) => {
+    return this.#log.changeProfile(transactionId, async (record) => {
       if (record.phase !== 'prepared') return this.#rollBack(record, failureReason)
       if (record.createdByGeneration !== this.#generationId) {
         throw new Error('kvr-plugin-desktop: plugin install recovery belongs to another generation')
       }
-      return this.#rollBack(await this.#write(await this.#sealed(record)), failureReason)
+      return this.#rollBack(await this.#log.write(await this.#sealed(record)), failureReason)
     })
   }
 
@@ -193,30 +186,28 @@ export class DesktopInstallRecoveryStore {
    */
   async bringOwn(): Promise<void> {
     // As at nearly every start.
-    if (!existsSync(this.#statePath) && !this.#waiting.has(this.#profileIdentity)) return
-    ensureInstallLogFolder(this.#statePath)
-    await withFileLock(this.#statePath, async () => {
+    if (!existsSync(this.#statePath) && !this.#waiting.has(this.#log.profileIdentity)) return
+    await this.#log.lock(async () => {
       const record = await this.read()
       if (record) {
-        if (this.#owns(record) || (record.phase === 'prepared' && (await this.#isInstalling(record)))) return
-        if (this.#isGone(record)) await this.#forget(record)
+        if (this.#log.owns(record) || (record.phase === 'prepared' && (await this.#isInstalling(record)))) return
+        if (this.#log.isGone(record)) await this.#forget(record)
         else await this.#waiting.add(record)
       }
-      await this.#waiting.bringBack(this.#profileIdentity)
+      await this.#waiting.bringBack(this.#log.profileIdentity)
     })
   }
 
   /** For a profile that is deleted. */
   async forgetWaiting(profileDir: string): Promise<void> {
-    ensureInstallLogFolder(this.#statePath)
-    await withFileLock(this.#statePath, () => this.#waiting.forget(identityOf(profileDir)))
+    await this.#log.lock(() => this.#waiting.forget(identityOf(profileDir)))
   }
 
   /** Takes charge of the log at a start. `failure` is what the last one has left to say. */
   claim(failure?: string): Promise<DesktopInstallRecoveryClaim> {
-    return this.#locked(async (record) => {
+    return this.#log.locked(async (record) => {
       if (!record) return { action: 'none' }
-      if (!this.#owns(record)) return { action: 'deferred', reason: 'profile-mismatch', transaction: record }
+      if (!this.#log.owns(record)) return { action: 'deferred', reason: 'profile-mismatch', transaction: record }
       if (isTerminal(record)) return { action: 'terminal', transaction: record }
       const { phase } = record
       const isVerifyingHere = record.verifyingGeneration === this.#generationId
@@ -236,7 +227,7 @@ export class DesktopInstallRecoveryStore {
       if (phase === 'prepared' || phase === 'manual-recovery-required' || record.rollbackStartedAt) {
         return prompt(await this.#fail(record, 'interrupted-install'))
       }
-      const verifying = await this.#write({
+      const verifying = await this.#log.write({
         ...record,
         phase: 'verifying',
         failureReason: undefined,
@@ -255,7 +246,7 @@ export class DesktopInstallRecoveryStore {
     failureReason: DesktopInstallFailureReason,
     detail?: string,
   ): Promise<DesktopInstallRecoveryTransaction> {
-    return this.#change(transactionId, async (record) => {
+    return this.#log.change(transactionId, async (record) => {
       if (record.phase === 'recovery-pending') return record
       this.#assertVerifying(record)
       return this.#fail(record, failureReason, detail)
@@ -264,21 +255,21 @@ export class DesktopInstallRecoveryStore {
 
   /** A plugin was removed, perhaps the one that the user was to decide about: the next start tries what is left. */
   async tryAgain(): Promise<void> {
-    await this.#locked(async (record) => {
-      if (!record || !this.#owns(record)) return
+    await this.#log.locked(async (record) => {
+      if (!record || !this.#log.owns(record)) return
       if (record.phase === 'verifying' || record.phase === 'recovery-pending') {
-        await this.#write({ ...record, isChanged: true })
+        await this.#log.write({ ...record, isChanged: true })
       }
     })
   }
 
   /** The user wants to start with the changed profile once more. */
   requestRetry(transactionId: string): Promise<DesktopInstallRecoveryTransaction> {
-    return this.#change(transactionId, async (record) => {
+    return this.#log.change(transactionId, async (record) => {
       if (record.phase !== 'recovery-pending') {
         throw new Error('kvr-plugin-desktop: plugin install recovery transaction is not awaiting a recovery choice')
       }
-      return this.#write({
+      return this.#log.write({
         ...record,
         phase: 'retry-requested',
         verifyingGeneration: this.#generationId,
@@ -288,19 +279,19 @@ export class DesktopInstallRecoveryStore {
   }
 
   markRollbackNotified(transactionId: string): Promise<DesktopInstallRecoveryTransaction> {
-    return this.#change(transactionId, async (record) => {
+    return this.#log.change(transactionId, async (record) => {
       if (record.phase !== 'rolled-back') {
         throw new Error('kvr-plugin-desktop: only a rolled-back plugin install can be marked notified')
       }
-      return record.rollbackNotifiedAt ? record : this.#write({ ...record, rollbackNotifiedAt: this.#time() })
+      return record.rollbackNotifiedAt ? record : this.#log.write({ ...record, rollbackNotifiedAt: this.#time() })
     })
   }
 
   markHealthy(transactionId: string): Promise<DesktopInstallRecoveryTransaction> {
-    return this.#change(transactionId, async (record) => {
+    return this.#log.change(transactionId, async (record) => {
       if (record.phase === 'verified') return record
       this.#assertVerifying(record)
-      return this.#write({ ...record, phase: 'verified', verifiedAt: this.#time() })
+      return this.#log.write({ ...record, phase: 'verified', verifiedAt: this.#time() })
     })
   }
 
@@ -309,7 +300,7 @@ export class DesktopInstallRecoveryStore {
    * changed are set aside first.
    */
   restore(transactionId: string, failureReason?: DesktopInstallFailureReason): Promise<DesktopInstallRestoreResult> {
-    return this.#changeProfile(transactionId, (record) => this.#rollBack(record, failureReason))
+    return this.#log.changeProfile(transactionId, (record) => this.#rollBack(record, failureReason))
   }
 
   /** The files that a rollback has set aside. They outlast the record. */
@@ -319,7 +310,7 @@ export class DesktopInstallRecoveryStore {
 
   /** Forgets an install that has ended well or was taken back. */
   clear(transactionId: string): Promise<void> {
-    return this.#change(transactionId, async ({ phase }) => {
+    return this.#log.change(transactionId, async ({ phase }) => {
       if (phase !== 'verified' && phase !== 'rolled-back') {
         throw new Error('kvr-plugin-desktop: non-terminal plugin install recovery transaction cannot be cleared')
       }
@@ -328,62 +319,13 @@ export class DesktopInstallRecoveryStore {
   }
 
   /** Puts a record that can't be read out of the way of starts and installs; answers its new place. */
-  async setRecordAside(): Promise<string> {
-    const place = `${this.#statePath}.unreadable`
-    await withFileLock(this.#statePath, () => moveOver(this.#statePath, place))
-    return place
+  setRecordAside(): Promise<string> {
+    return this.#log.setAside()
   }
 
-  /**
-   * Runs a change that the application itself makes to the profile. Files that the log knew before
-   * stay known, so that they can still be rolled back; what others changed stays theirs. The log is
-   * free meanwhile, as `work` may be a long run of the package manager. A log that can't be read keeps
-   * nobody from a change: what it doesn't know of would be set aside.
-   */
-  async rewriteProfile<T>(work: () => T | Promise<T>): Promise<T> {
-    const begun = await this.#locked(async (record) => {
-      if (!record || !this.#owns(record) || isTerminal(record)) return undefined
-      return this.#write({ ...record, rewriting: knownFiles(this.#profileDir, record.files) })
-    }).catch(() => undefined)
-    if (!begun) return work()
-    try {
-      return await work()
-    } finally {
-      await this.#locked(async (record) => {
-        if (record?.transactionId !== begun.transactionId || isTerminal(record)) return
-        // A start that used the log meanwhile has settled for half of the change.
-        await this.#adoptRewritten({ ...record, rewriting: begun.rewriting })
-      }).catch(() => undefined)
-    }
-  }
-
-  async #locked<T>(work: (record: DesktopInstallRecoveryTransaction | undefined) => Promise<T> | T): Promise<T> {
-    ensureInstallLogFolder(this.#statePath)
-    return withFileLock(this.#statePath, async () => {
-      const record = await this.read()
-      // Left by a process that died while it changed the profile.
-      return work(record?.rewriting && this.#owns(record) ? await this.#adoptRewritten(record) : record)
-    })
-  }
-
-  async #change<T>(transactionId: string, work: (record: DesktopInstallRecoveryTransaction) => Promise<T>): Promise<T> {
-    assertOpaqueId(transactionId, 'transaction id')
-    return this.#locked((record) => {
-      if (record?.transactionId !== transactionId) {
-        throw new Error('kvr-plugin-desktop: plugin install recovery transaction is unavailable')
-      }
-      if (!this.#owns(record)) {
-        throw new Error('kvr-plugin-desktop: plugin install recovery transaction belongs to another profile')
-      }
-      return work(record)
-    })
-  }
-
-  #changeProfile<T>(
-    transactionId: string,
-    work: (record: DesktopInstallRecoveryTransaction) => Promise<T>,
-  ): Promise<T> {
-    return withFileLock(manifestPath(this.#profileDir), () => this.#change(transactionId, work))
+  /** Runs a change that the application itself makes to the profile, so that it isn't taken for one of somebody else. */
+  rewriteProfile<T>(work: () => T | Promise<T>): Promise<T> {
+    return this.#log.rewriteProfile(work)
   }
 
   async #rollBack(
@@ -396,11 +338,11 @@ export class DesktopInstallRecoveryStore {
     }
     const { transactionId, files } = record
     const backups = readBackups(this.#backups.before(transactionId), files)
-    const begun = await this.#write({ ...record, rollbackStartedAt: this.#time() })
+    const begun = await this.#log.write({ ...record, rollbackStartedAt: this.#time() })
     await restoreProfile(this.#profileDir, files, backups, () =>
       this.#backups.make(this.#backups.setAside(transactionId)),
     )
-    const transaction = await this.#write({
+    const transaction = await this.#log.write({
       ...begun,
       phase: 'rolled-back',
       rollbackStartedAt: undefined,
@@ -420,16 +362,7 @@ export class DesktopInstallRecoveryStore {
 
   #fail(record: DesktopInstallRecoveryTransaction, failureReason: DesktopInstallFailureReason, detail?: string) {
     const failureDetail = detail && maskSecrets(detail).slice(0, MAX_DETAIL)
-    return this.#write({ ...record, phase: 'recovery-pending', failureReason, failureDetail })
-  }
-
-  async #adoptRewritten(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
-    const files = adoptImages(this.#profileDir, record.files, record.rewriting ?? [])
-    return this.#write({ ...record, files, rewriting: undefined })
-  }
-
-  #write(record: DesktopInstallRecoveryTransaction): Promise<DesktopInstallRecoveryTransaction> {
-    return writeInstallRecord(this.#statePath, record)
+    return this.#log.write({ ...record, phase: 'recovery-pending', failureReason, failureDetail })
   }
 
   #assertVerifying({ phase, verifyingGeneration }: DesktopInstallRecoveryTransaction): void {
@@ -442,16 +375,6 @@ export class DesktopInstallRecoveryStore {
     await rm(this.#backups.before(transactionId), { recursive: true, force: true })
   }
 
-  /** Whether the profile of a record was deleted. All profiles lie side by side. */
-  #isGone({ profileName, profileIdentity }: DesktopInstallRecoveryTransaction): boolean {
-    const profileDir = path.join(path.dirname(this.#profileDir), profileName)
-    return identityOf(profileDir) === profileIdentity && !existsSync(manifestPath(profileDir))
-  }
-
-  #owns(record: DesktopInstallRecoveryTransaction): boolean {
-    return record.profileName === this.#profileName && record.profileIdentity === this.#profileIdentity
-  }
-
   #isInstalling({ transactionId, createdAt }: DesktopInstallRecoveryTransaction): Promise<boolean> {
     return isInstallerRunning(this.#backups.before(transactionId), this.#now() - Date.parse(createdAt))
   }
@@ -461,19 +384,7 @@ export class DesktopInstallRecoveryStore {
   }
 }
 
-function identityOf(profileDir: string): string {
-  return createHash('sha256').update(path.resolve(profileDir)).digest('hex')
-}
-
-function isTerminal({ phase }: DesktopInstallRecoveryTransaction): boolean {
-  return phase === 'verified' || phase === 'rolled-back'
-}
-
 function prompt(transaction: DesktopInstallRecoveryTransaction): DesktopInstallRecoveryClaim {
   const reason = transaction.failureReason === 'interrupted-install' ? 'interrupted-install' : 'startup-unconfirmed'
   return { action: 'prompt', reason, transaction }
-}
-
-function assertOpaqueId(value: unknown, what: string): void {
-  if (!isOpaqueId(value)) throw new Error(`kvr-plugin-desktop: invalid plugin install recovery ${what}`)
 }
