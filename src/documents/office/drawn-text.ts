@@ -1,7 +1,9 @@
+import { equationText } from './equation.ts'
 import type { Parts, Relation } from './parts.ts'
 import { parsePart } from './parts.ts'
+import { withSigns } from './sign-fonts.ts'
 import type { XmlNode } from './xml.ts'
-import { attributeOf, childOf, childrenOf, elementsIn } from './xml.ts'
+import { attributeOf, childOf, childrenOf, elementsIn, textOf } from './xml.ts'
 
 /** The paragraphs of a shape, each in lines of its own. Words whose look changes midway stay whole. */
 export function paragraphsIn(body: XmlNode | undefined): string {
@@ -14,14 +16,13 @@ function lineOf(paragraph: XmlNode): string {
     if (child.name === 'br') return '\n'
     // It changes with the place of the slide.
     if (child.name === 'fld' && attributeOf(child, 'type') === 'slidenum') return ''
-    // Formulas lie deeper.
-    return Array.from(elementsIn(child, 't'), textOf).join('')
+    // It may lie beside its picture, for programs that can't draw it.
+    const [equation] = elementsIn(child, 'oMath')
+    if (equation) return equationText(equation)
+    const text = Array.from(elementsIn(child, 't'), textOf).join('')
+    return withSigns(text, attributeOf(childOf(child, 'rPr', 'sym') ?? child, 'typeface'))
   })
   return pieces.join('')
-}
-
-export function textOf(node: XmlNode): string {
-  return node.children.filter((child) => typeof child === 'string').join('')
 }
 
 /** Stands where only a look at the page tells more. */

@@ -1,10 +1,12 @@
-import { diagramText, hasChart, paragraphsIn, textOf, UNREAD_OBJECT } from './drawn-text.ts'
+import { diagramText, hasChart, paragraphsIn, UNREAD_OBJECT } from './drawn-text.ts'
 import type { EngineResult } from './engine-result.ts'
+import { equationText } from './equation.ts'
 import { ListNumbers } from './list-numbers.ts'
 import type { Parts, Relation } from './parts.ts'
 import { mainPart, parsePart, relationsOf } from './parts.ts'
+import { signOf, withSigns } from './sign-fonts.ts'
 import type { XmlNode } from './xml.ts'
-import { attributeOf, childOf, elementsIn } from './xml.ts'
+import { attributeOf, childOf, elementsIn, textOf } from './xml.ts'
 
 /** What was taken out, what says how things look, and what only tells how a word is read. */
 const PASSED_OVER = new Set([
@@ -124,6 +126,12 @@ class Letter {
         return '\n'
       case 'noBreakHyphen':
         return '-'
+      case 'r':
+        return withSigns(this.#words(node), attributeOf(childOf(node, 'rPr', 'rFonts') ?? node, 'ascii'))
+      case 'sym':
+        return signOf(attributeOf(node, 'font') ?? '', Number.parseInt(attributeOf(node, 'char') ?? '', 16))
+      case 'oMath':
+        return equationText(node)
       case 'footnoteReference':
       case 'endnoteReference':
       case 'commentReference': {

@@ -1,10 +1,12 @@
 import { codePageOfLanguage, decodeText } from './code-pages.ts'
 import type { CompoundFile } from './compound-file.ts'
 import type { EngineResult } from './engine-result.ts'
+import type { Format, Instruction } from './old-letter-formats.ts'
+import { formatsIn } from './old-letter-formats.ts'
+import { readSigns } from './old-letter-signs.ts'
 
 /** The first version that keeps its text in pieces, as all later ones do. */
 const WORD_97 = 0xc1
-const PAGE_BYTES = 512
 /** These say of a paragraph that it stands in a table, and that it ends a row there. */
 const IN_TABLE = 0x2416
 const ENDS_ROW = 0x2417
@@ -26,12 +28,15 @@ export function readOldLetter(file: CompoundFile): Pick<EngineResult, 'content' 
   if (!table) throw new Error('The document is damaged.')
 
   const pieces = readPieces(letter, table)
-  const roles = readRoles(letter, table)
   const text = pieces.map((piece) => piece.text).join('')
-  const roleOf = (at: number) => {
+  const placeOf = (at: number) => {
     const piece = lastBefore(pieces, at)
-    return piece && roles(piece.place + (at - piece.start) * piece.characterBytes)
+    return piece ? piece.place + (at - piece.start) * piece.characterBytes : -1
   }
+  const roles = readRoles(letter, table)
+  const roleOf = (at: number) => roles(placeOf(at))
+  const signs = readSigns(letter, table)
+  const signOf = (at: number, sign: string) => signs(sign, () => placeOf(at))
 
   // One text after the other, by the number of their characters.
   const lengths = [0x4c, 0x50, 0x54, 0x5c, 0x60, 0x64, 0x68].map((at) => letter.readUInt32LE(at))
@@ -42,7 +47,7 @@ export function readOldLetter(file: CompoundFile): Pick<EngineResult, 'content' 
   const sections: string[] = []
   let start = 0
   for (const [index, length] of lengths.entries()) {
-    const read = readText(text, { start, end: start + length, roleOf })
+    const read = readText(text, { start, end: start + length, roleOf, signOf })
     start += length
     const lines = read.lines.join('\n').trim()
     if (!lines || index === 3) continue
@@ -99,28 +104,12 @@ function isForeign(text: Uint8Array): boolean {
 /** What a paragraph is to a table. */
 type Role = 'cell' | 'row-end' | undefined
 
-interface Paragraph {
-  start: number
-  end: number
-  role: Role
-}
-
 /** Answers for a place in the file what the paragraph there is to a table. */
 function readRoles(letter: Buffer, table: Buffer): (place: number) => Role {
-  const from = letter.readUInt32LE(0x102)
-  const list = table.subarray(from, from + letter.readUInt32LE(0x106))
-  const count = Math.max(0, Math.floor((list.length - 4) / 8))
-  const found: Paragraph[] = []
-  for (let index = 0; index < count; index += 1) {
-    const number = list.readUInt32LE((count + 1) * 4 + index * 4) & 0x3fffff
-    const page = letter.subarray(number * PAGE_BYTES, (number + 1) * PAGE_BYTES)
-    if (page.length < PAGE_BYTES) continue
-    const paragraphs = Math.min(page[PAGE_BYTES - 1]!, 29)
-    for (let paragraph = 0; paragraph < paragraphs; paragraph += 1) {
-      const properties = page[(paragraphs + 1) * 4 + paragraph * 13]! * 2
-      const role = properties ? roleIn(page, properties) : undefined
-      if (role) found.push({ start: page.readUInt32LE(paragraph * 4), end: page.readUInt32LE(paragraph * 4 + 4), role })
-    }
+  const found: (Pick<Format, 'start' | 'end'> & { role: Role })[] = []
+  for (const { start, end, instructions } of formatsIn(letter, table, 'paragraphs')) {
+    const role = roleIn(instructions)
+    if (role) found.push({ start, end, role })
   }
   found.sort((one, other) => one.start - other.start)
   return (place) => {
@@ -129,19 +118,12 @@ function readRoles(letter: Buffer, table: Buffer): (place: number) => Role {
   }
 }
 
-function roleIn(page: Buffer, at: number): Role {
-  const isLong = page[at] === 0
-  const length = isLong ? page[at + 1]! * 2 : page[at]! * 2 - 1
-  const start = at + (isLong ? 2 : 1)
-  const end = Math.min(start + length, PAGE_BYTES)
+function roleIn(instructions: Iterable<Instruction>): Role {
   let role: Role
-  // After the number of the style come instructions: what is said, and to what extent.
-  for (let place = start + 2; place + 2 < end; ) {
-    const instruction = page.readUInt16LE(place)
-    const isSaid = page[place + 2] === 1
-    if ((instruction === ENDS_ROW && isSaid) || SAID_ELSEWHERE.includes(instruction)) return 'row-end'
-    if (instruction === IN_TABLE && isSaid) role = 'cell'
-    place += 2 + operandBytes(page, place, instruction)
+  for (const { code, operand } of instructions) {
+    const isSaid = operand[0] === 1
+    if ((code === ENDS_ROW && isSaid) || SAID_ELSEWHERE.includes(code)) return 'row-end'
+    if (code === IN_TABLE && isSaid) role = 'cell'
   }
   return role
 }
@@ -158,18 +140,12 @@ function lastBefore<Item extends { start: number }>(items: readonly Item[], at: 
   return items[low - 1]
 }
 
-function operandBytes(page: Buffer, place: number, instruction: number): number {
-  const bytes = [1, 1, 2, 4, 2, 2, 0, 3][instruction >> 13]!
-  if (bytes) return bytes
-  // The definition of a table has a longer length than all others.
-  if (place + 4 > page.length) return 1
-  return instruction === 0xd608 ? page.readUInt16LE(place + 2) + 1 : page[place + 2]! + 1
-}
-
 interface Stretch {
   start: number
   end: number
   roleOf: (at: number) => Role
+  /** What shows there. */
+  signOf: (at: number, sign: string) => string
 }
 
 const CELL_END = '\u0007'
@@ -177,7 +153,7 @@ const FIELD_BEGIN = '\u0013'
 const FIELD_RESULT = '\u0014'
 const FIELD_END = '\u0015'
 
-function readText(text: string, { start, end, roleOf }: Stretch) {
+function readText(text: string, { start, end, roleOf, signOf }: Stretch) {
   const lines: string[] = []
   const tables: string[][][] = []
   let line = ''
@@ -209,7 +185,7 @@ function readText(text: string, { start, end, roleOf }: Stretch) {
       rows = undefined
       lines.push(line)
       line = ''
-    } else line += SIGNS[sign] ?? (sign < ' ' ? '' : sign)
+    } else line += SIGNS[sign] ?? (sign < ' ' ? '' : signOf(at, sign))
   }
   if (cells.length) endRow()
   if (line) lines.push(line)

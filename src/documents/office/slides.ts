@@ -1,9 +1,9 @@
-import { diagramText, hasChart, paragraphsIn, textOf, UNREAD_OBJECT } from './drawn-text.ts'
+import { diagramText, hasChart, paragraphsIn, UNREAD_OBJECT } from './drawn-text.ts'
 import type { EnginePage, EngineTable } from './engine-result.ts'
 import type { Parts, Relation } from './parts.ts'
 import { mainPart, parsePart, relationsOf } from './parts.ts'
 import type { XmlNode } from './xml.ts'
-import { attributeOf, childOf, childrenOf, elementsIn } from './xml.ts'
+import { attributeOf, childOf, childrenOf, elementsIn, textOf } from './xml.ts'
 
 /** These change with the place of the slide. */
 const PLACES = ['sldNum', 'sldImg']

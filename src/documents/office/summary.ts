@@ -1,8 +1,8 @@
 import { decodeText } from './code-pages.ts'
 import type { CompoundFile } from './compound-file.ts'
-import { textOf } from './drawn-text.ts'
 import type { Parts } from './parts.ts'
 import { parsePart } from './parts.ts'
+import { textOf } from './xml.ts'
 
 /** What a document says of itself: its title, its author, when it was made. */
 export type Summary = Record<string, string>

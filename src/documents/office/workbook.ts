@@ -1,10 +1,10 @@
-import { diagramText, paragraphsIn, textOf } from './drawn-text.ts'
+import { diagramText, paragraphsIn } from './drawn-text.ts'
 import type { EnginePage } from './engine-result.ts'
 import { Grid } from './grid.ts'
 import type { Parts, Relation } from './parts.ts'
 import { mainPart, parsePart, readPart, relationsOf } from './parts.ts'
 import { NumberFormats } from './shown-number.ts'
-import { attributeOf, childOf, childrenOf, elementsIn, parseXml, unescapeXml } from './xml.ts'
+import { attributeOf, childOf, childrenOf, elementsIn, parseXml, textOf, unescapeXml } from './xml.ts'
 
 export interface Sheet extends Pick<EnginePage, 'pageNumber' | 'content'> {
   sheetName: string

@@ -70,6 +70,10 @@ export function* elementsIn(node: XmlNode | undefined, name: string): Generator<
   }
 }
 
+export function textOf(node: XmlNode): string {
+  return node.children.filter((child) => typeof child === 'string').join('')
+}
+
 const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 
 export function unescapeXml(text: string): string {

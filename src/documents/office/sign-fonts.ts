@@ -1,0 +1,70 @@
+/** What fonts show that have signs in the places of letters. Letters of other fonts stand for themselves. */
+export function signOf(font: string, code: number): string {
+  const place = code & 0xff
+  // Word moves their signs to a place that no other letters have.
+  const isMoved = code >= 0xf000 && code <= 0xf0ff
+  if (/^symbol/i.test(font) && (isMoved || code <= 0xff)) return SYMBOL[place - 0x20] ?? UNKNOWN
+  const signs = /^wingdings\b/i.test(font) && WINGDINGS[/[23]$/.exec(font)?.[0] ?? '1']
+  if (signs && (isMoved || code <= 0xff)) return signs[place] ?? UNKNOWN
+  return isMoved ? UNKNOWN : String.fromCharCode(code)
+}
+
+export function isSignFont(font = ''): boolean {
+  return /^(symbol|wingdings)\b/i.test(font)
+}
+
+/** Text of one font, with what it shows. */
+export function withSigns(text: string, font: string | undefined): string {
+  return font && isSignFont(font) ? text.replace(/[\uf020-\uf0ff]/g, (sign) => signOf(font, sign.charCodeAt(0))) : text
+}
+
+/** Says that there is one, which the page shows. */
+const UNKNOWN = '\ufffd'
+
+/** From the space on. */
+const SYMBOL = [
+  ' !∀#∃%&∋()∗+,−./0123456789:;<=>?',
+  '≅ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ[∴]⊥_',
+  '‾αβχδεφγηιϕκλμνοπθρστυϖωξψζ{|}∼\ufffd',
+  '\ufffd'.repeat(32),
+  '€ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…⏐⎯↵',
+  'ℵℑℜ℘⊗⊕∅∩∪⊃⊇⊄⊂⊆∈∉∠∇®©™∏√⋅¬∧∨⇔⇐⇑⇒⇓',
+  '◊〈®©™∑⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪\ufffd〉∫⌠⎮⌡⎞⎟⎠⎤⎥⎦⎫⎬⎭\ufffd',
+].join('')
+
+/** Those that say something: ticks, boxes and arrows. */
+const WINGDINGS: Readonly<Record<string, Readonly<Record<number, string>>>> = {
+  1: {
+    40: '☎',
+    42: '✉',
+    74: '☺',
+    108: '●',
+    110: '■',
+    111: '☐',
+    113: '☐',
+    114: '☐',
+    120: '☒',
+    167: '▪',
+    168: '☐',
+    216: '➢',
+    223: '←',
+    224: '→',
+    225: '↑',
+    226: '↓',
+    232: '➔',
+    251: '✗',
+    252: '✓',
+    253: '☒',
+    254: '☑',
+  },
+  2: {
+    79: '✗',
+    80: '✓',
+    81: '☒',
+    82: '☑',
+    83: '☒',
+    84: '☒',
+    163: '☐',
+  },
+  3: {},
+}
