@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { RemoteMethod } from '@kestrove-ai/kvr-api-remotes'
 import { Context } from '@kestrove-ai/ravlin'
-import { expect, onTestFinished } from 'vitest'
+import { expect, onTestFinished, vi } from 'vitest'
 import { posixTest } from '../../../../tests/posix-test.ts'
 import { offerFiles } from './named-files.ts'
 
@@ -51,5 +51,10 @@ posixTest(
     for (let index = 10_000; index < 35_000; index += 1) writeFileSync(path.join(folder, 'photos', `${index}.jpg`), '')
     for (let index = 10_000; index < 35_000; index += 1250)
       expect(await named(String(index))).toEqual([`photos/${index}.jpg`])
+    // The computer has become busy since.
+    let now = performance.now()
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 10_000))
+    onTestFinished(() => clock.mockRestore())
+    expect(await named('34999')).toEqual(['photos/34999.jpg'])
   },
 )

@@ -11,6 +11,8 @@ import { filesBelow, foundFiles } from './found-files.ts'
 const MOST = 7
 /** Whoever types does not wait for a whole disk. */
 const LONGEST_MS = 1000
+/** By folder how many files were looked at within that time. A busy moment later, what was found is found again. */
+const mostSeen = new Map<string, number>()
 /** Names that no text can hold. */
 const UNNAMED = /["\p{Cc}]/u
 /** Hidden files are left out, but not those that people have added to a message. */
@@ -37,6 +39,8 @@ async function filesNamed(folder: string, words: string, signal: AbortSignal): P
   const byDistance = (left: Found, right: Found) => left.distance - right.distance || byNumber(left.name, right.name)
   const closest: Found[] = []
   const end = performance.now() + LONGEST_MS
+  const least = mostSeen.get(folder) ?? 0
+  let seen = 0
   for await (const place of placesOf(folder, words)) {
     signal.throwIfAborted()
     const name = place.replaceAll(path.sep, '/')
@@ -48,8 +52,10 @@ async function filesNamed(folder: string, words: string, signal: AbortSignal): P
         closest.sort(byDistance)
       }
     }
-    if (performance.now() > end) break
+    seen += 1
+    if (seen >= least && performance.now() > end) break
   }
+  mostSeen.set(folder, Math.max(seen, least))
   return closest.map(({ name }) => name)
 }
 
