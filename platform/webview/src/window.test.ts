@@ -309,6 +309,13 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     await vi.waitFor(async () => expect(await page.runScript('path.value')).toBe(path.join(place, 'tea')), patience)
     await page.runScript(`open.click()`)
     expect((await third).paths).toEqual([path.join(place, 'tea')])
+
+    // Whoever has chosen the folder that was open most often wants it again.
+    const fourth = showOpenDialog({ folders: true })
+    const again = await dialog()
+    await vi.waitFor(async () => expect(await again.runScript('path.value')).toBe(path.join(place, 'tea')), patience)
+    await press(again, 'Escape')
+    await fourth
   })
 })
 

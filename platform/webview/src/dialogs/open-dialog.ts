@@ -76,15 +76,17 @@ export async function showOpenDialog(
     folders,
     multiple,
   }
+  let shown: string | undefined
   const serve = async ({ pathname, searchParams }: URL) => {
     const place = searchParams.get('folder') || home
-    const found = pathname === '/make' ? makeFolder(place, searchParams.get('name') ?? '', texts) : list(place, texts)
-    return Response.json(await found)
+    if (pathname === '/make') return Response.json(await makeFolder(place, searchParams.get('name') ?? '', texts))
+    const found = await list(place, texts)
+    if ('folder' in found) shown = found.folder
+    return Response.json(found)
   }
   const answer = await askInWindow({ title: state.title, html, state, width: 760, height: 520, serve }, parent)
   const paths: string[] = answer ? JSON.parse(answer) : []
-  // The next one is often its neighbour.
-  if (paths[0]) await writeFile(lastFolderFile(), path.dirname(paths[0])).catch(() => undefined)
+  if (paths.length && shown) await writeFile(lastFolderFile(), shown).catch(() => undefined)
   return { cancelled: !paths.length, paths }
 }
 
