@@ -1,3 +1,4 @@
+import { messageOf } from '../../common/message-of.ts'
 import {
   DependencySyncError,
   LocalSiteCloneRecoveryError,
@@ -27,6 +28,10 @@ export function siteGitFailure(stderr: string, message: string, isKilled = false
 export function localSiteGitFailureHint(cause: unknown): string | undefined {
   if (isDiskFull(cause)) return DISK_FULL
   if (DISK_GONE_CODES.includes((cause as NodeJS.ErrnoException)?.code ?? '')) return DISK_GONE
+  const lock = LOCK_IN_THE_WAY.exec(messageOf(cause))?.[1]
+  if (lock) {
+    return `另一个 Git 程序正在使用此项目，或意外退出后留下了锁文件。请等它完成后重试；若没有其他程序在使用，请删除：${lock}`
+  }
   if (TOLD_AS_THEY_STAND.some((failure) => cause instanceof failure)) return (cause as Error).message
   if (cause instanceof LocalSiteGitAuthenticationError && cause.loginSuppressed) {
     return '此前无法访问此仓库，当前也没有可用的访问凭证。请先确认仓库地址与访问权限，再在网站列表的拉取失败提示中选择“确认权限后重试登录”。如需切换账号，请使用代码平台的凭据管理器。'
@@ -45,6 +50,8 @@ export function filesInTheWay(files: (string | undefined)[]): string {
 }
 
 const DISK_FULL = '磁盘空间不足，本次操作未完成；已有文件保持不变。请释放空间后重试。'
+
+const LOCK_IN_THE_WAY = /(?:EEXIST: .*|Unable to create )'(.+\.lock)'(?:: File exists|$)/m
 
 /** Also of a network folder. */
 const DISK_GONE = '项目所在的磁盘或网络文件夹无法读写，本次操作未完成。请重新连接后重试。'
@@ -122,6 +129,10 @@ const FAILURES: [pattern: RegExp, failure: (message: string, stderr: string) => 
       new LocalSiteGitWorkflowError(
         '此项目用 Git LFS 保存大文件，云端无法接收。请先在项目文件夹中用 git lfs untrack 取消，并重新提交这些文件，再重新保存。',
       ),
+  ],
+  [
+    /couldn't find remote ref/i,
+    () => new LocalSiteGitWorkflowError('云端已没有此站点的分支。请在代码平台上恢复该分支后重试；本机内容保持不变。'),
   ],
   // A folder of the project is a new repository itself.
   [/does not have a commit checked out/i, () => new LocalSiteGitWorkflowError(NO_SUBMODULES)],

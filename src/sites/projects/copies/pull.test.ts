@@ -50,3 +50,14 @@ test('after a pull that died with the application the next one finds no work of 
   expect(await service.integrationSnapshot(root)).toMatchObject({ changed: 0, behind: 1 })
   expect(await service.gitPull(root)).toMatchObject({ changed: true, repo: { changed: 0, head: newest } })
 })
+
+test('a branch of the cloud that was begun anew leaves a merge, and one that is gone is named as such', async () => {
+  const { root, remoteUrl, copy, service } = await testLinkedSite()
+  const theirs = copy()
+  theirs.git('checkout', '--quiet', '--orphan', 'new')
+  theirs.commit({ 'index.html': 'new\n' })
+  theirs.git('push', '--quiet', '--force', 'origin', 'new:main')
+  await expect(service.gitPull(root)).rejects.toMatchObject({ reason: 'diverged' })
+  theirs.git('-C', remoteUrl, 'update-ref', '-d', 'refs/heads/main')
+  await expect(service.gitPull(root)).rejects.toThrow('云端已没有此站点的分支')
+})

@@ -196,7 +196,9 @@ export class Pulls {
         await fastForward(root, run, 'FETCH_HEAD')
       })
     } catch (failure) {
-      const isDiverged = /not possible to fast-forward|divergent branches/i.test((failure as Error).message)
+      const isDiverged = /not possible to fast-forward|divergent branches|unrelated histories/i.test(
+        (failure as Error).message,
+      )
       throw isDiverged ? new SiteNeedsIntegrationError('diverged') : failure
     }
   }
