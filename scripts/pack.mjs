@@ -7,6 +7,7 @@ import { layOutRelease } from './packaged-layout.ts'
 
 const target = path.resolve(process.argv[2] ?? 'release')
 const unchecked = `${target}.unchecked`
+const former = path.join(unchecked, 'former')
 if (existsSync(target) && !existsSync(path.join(target, 'resources', 'app-update.yml'))) {
   console.error(`${target} is no release, and stays as it is.`)
   process.exit(1)
@@ -28,15 +29,16 @@ try {
   ])
   const failed = checks.find(({ status }) => status === 'rejected')
   if (failed) throw failed.reason
-  // Only now: somebody may use the release that is there.
-  rmSync(target, { recursive: true, force: true })
+  // Only now: somebody may use the release that is there. Windows would delete half of one that runs, but doesn't move it.
+  if (existsSync(target)) renameSync(target, former)
   renameSync(unchecked, target)
   console.log(`${path.join(target, path.basename(command))} starts the release.`)
 } catch (error) {
   console.error(`No release was made: ${error.stderr || error.message}`)
   process.exitCode = 1
 } finally {
-  rmSync(unchecked, { recursive: true, force: true })
+  if (existsSync(former)) renameSync(former, target)
+  for (const folder of [unchecked, path.join(target, 'former')]) rmSync(folder, { recursive: true, force: true })
 }
 
 /** Passes on what the check says of itself. */
