@@ -31,7 +31,7 @@ export class RunLocks {
     return !release
   }
 
-  /** A crash may leave files behind, also of runs that no history knows. */
+  /** A crash may leave files behind, also of runs that no history knows. A look at one that nobody holds removes it. */
   removeAbandoned(): void {
     const { dir, base } = path.parse(this.#historyFile)
     for (const name of readdirSync(dir)) if (name.startsWith(`${base}.`)) this.isHeld(name.slice(base.length + 1))

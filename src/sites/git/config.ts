@@ -9,7 +9,13 @@ const FALLBACK_IDENTITY = { 'user.name': 'Velquarin Desktop', 'user.email': 'des
  */
 export const INTO_ONE_PACK = ['-c', 'core.bigFileThreshold=1']
 
-/** A switch in what `config --null --list` says, as Git itself reads it. */
+/** What `config --null --list` says of a key: the last one counts. `bare` stands for a key that is named without a value. */
+export function settingIn(config: string, key: string, bare = ''): string | undefined {
+  const entry = config.split('\0').findLast((entry) => entry === key || entry.startsWith(`${key}\n`))
+  return entry === key ? bare : entry?.slice(key.length + 1)
+}
+
+/** A switch there, as Git itself reads it. */
 export function configFlag(config: string, key: string): boolean {
   const value = settingIn(config, key, 'true')?.toLowerCase()
   if (value === undefined || ['', 'false', 'no', 'off'].includes(value)) return false
@@ -26,10 +32,4 @@ export function missingIdentity(config: string): [key: string, value: string][] 
 /** The same for one command, as arguments before it. */
 export function identityArgs(config: string): string[] {
   return missingIdentity(config).flatMap(([key, value]) => ['-c', `${key}=${value}`])
-}
-
-/** The last one counts. `bare` stands for a key that is named without a value. */
-function settingIn(config: string, key: string, bare = ''): string | undefined {
-  const entry = config.split('\0').findLast((entry) => entry === key || entry.startsWith(`${key}\n`))
-  return entry === key ? bare : entry?.slice(key.length + 1)
 }

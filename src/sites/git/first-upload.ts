@@ -7,7 +7,7 @@ import { keepMarkersFromGit } from '../package-markers.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
 import { commitIn, lineOf, listedCommit } from './answers.ts'
 import { duringChange } from './change-folder.ts'
-import { missingIdentity } from './config.ts'
+import { missingIdentity, settingIn } from './config.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
 import { folderIdentity, isPresent } from './folder-identity.ts'
 import { refuse } from './refuse.ts'
@@ -114,7 +114,7 @@ async function upload(input: LocalSiteUploadInput, git: CloudGit): Promise<strin
     }
     // The hook by which LFS brings its files along is off here, and without them the cloud would only have their names.
     // A copy from elsewhere mostly lacks the earlier ones.
-    if (/(^|\0)filter\.lfs\.clean\n/.test(config) && (await git.run(['ls-files', ':(attr:filter=lfs)']))) {
+    if (settingIn(config, 'filter.lfs.clean') !== undefined && (await git.run(['ls-files', ':(attr:filter=lfs)']))) {
       await git.run(['-c', 'lfs.allowIncompletePush=true', 'lfs', 'push', '--all', 'origin', commitSha])
     }
     await git.run(['push', '--recurse-submodules=no', 'origin', `${commitSha}:${ref}`])

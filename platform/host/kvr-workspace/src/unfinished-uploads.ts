@@ -22,11 +22,9 @@ export async function beginUpload(folder: string): Promise<{ partial: string; en
   await syncFolder(notes())
   const end = async () => {
     // On Windows a scanner may keep it for a while. Then the next start removes it, and the upload has succeeded.
-    const isRemoved = await rm(partial, { force: true, maxRetries: 5 }).then(
-      () => true,
-      () => false,
-    )
-    if (isRemoved) await rm(note, { force: true }).catch(() => undefined)
+    await rm(partial, { force: true, maxRetries: 5 })
+      .then(() => rm(note, { force: true }))
+      .catch(() => undefined)
   }
   return { partial, end }
 }

@@ -1,6 +1,8 @@
 import { stat } from 'node:fs/promises'
 import type { Session } from '@kestrove-ai/kvr-session'
 
+type Look = (directory: string) => Promise<{ isDirectory(): boolean }>
+
 /** The service `workingDirectory`. */
 export class WorkingDirectory {
   /**
@@ -8,9 +10,9 @@ export class WorkingDirectory {
    * process.
    */
   readonly #looks = new Map<string, Promise<boolean>>()
-  readonly #look: (directory: string) => Promise<{ isDirectory(): boolean }>
+  readonly #look: Look
 
-  constructor(look: (directory: string) => Promise<{ isDirectory(): boolean }> = stat) {
+  constructor(look: Look = stat) {
     this.#look = look
   }
 
