@@ -6,6 +6,7 @@ import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { apply, type SiteEditor } from './client.ts'
+import { ASTRO_VISUAL_EDITOR_REPO_ROUTE } from './index.ts'
 
 const SITE = { name: 'Tea', root: '/sites/tea', url: `${location.origin}/nowhere/` }
 
@@ -44,6 +45,16 @@ test('a running site shows beside the conversation, which it gives back', async 
   // It would be shown at the next click on "reload".
   for (const foreign of ['https://other.example/', 'settings', SITE.url + 'a'.repeat(1e6)]) tell(foreign)
   window.postMessage({ type: 'kvr-visual-editor', url: 'https://other.example/' }, '*')
+
+  // Its server has crashed: the last page still stands there, and no click on "reload" brings it back.
+  const answer = request.getMockImplementation()!
+  request.mockImplementation(async (address) => {
+    if (address instanceof URL) throw new TypeError('Failed to fetch')
+    return answer(address)
+  })
+  await page.getByRole('button', { name: 'reload' }).click()
+  await expect.element(page.getByText('ended')).toBeVisible()
+  request.mockImplementation(answer)
 
   answers.push({ status: 'failed', message: '项目已移除。' })
   await page.getByRole('button', { name: 'reload' }).click()
@@ -84,7 +95,7 @@ test('a site at which nobody is at work is looked at less and less often, howeve
   const looksIn = async (minutes: number) => {
     request.mockClear()
     await vi.advanceTimersByTimeAsync(minutes * 60_000)
-    return request.mock.calls.length
+    return request.mock.calls.filter(([address]) => address === ASTRO_VISUAL_EDITOR_REPO_ROUTE).length
   }
   show().editor.open(SITE)
   await vi.waitFor(() => expect(request).toHaveBeenCalled())

@@ -54,7 +54,7 @@ function SitePage({ t, site, isChanging = false, close }: SitePageProps) {
   const [visit, setVisit] = useState({ url: site.url, count: 0 })
   const [shown, setShown] = useState(site.url)
   // Not whenever the page has loaded: one that does so by itself again and again would keep the machine busy with Git.
-  const repository = useRepository(site.root, t, `${visit.count} ${isChanging}`)
+  const repository = useRepository(site, t, `${visit.count} ${isChanging}`)
   const go = (url: string) => {
     setShown(url)
     setVisit({ url, count: visit.count + 1 })

@@ -1,22 +1,25 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { useEffect, useState } from 'react'
+import type { RunningSite } from './client.ts'
 import { ASTRO_VISUAL_EDITOR_REPO_ROUTE } from './index.ts'
 
 type Answer =
   | { status: 'local' }
   | { status: 'repo'; repo: { branch: string; tracking: boolean; changed: number; ahead: number; behind: number } }
   | { status: 'failed'; message: string }
+  | 'ended'
+  | 'unknown'
 
 /** Each look costs the host twenty Git processes. */
 const SOONEST_MS = 10_000
 const LATEST_MS = 60_000
 
 /**
- * The state of a site's repository in words. It is also read again with every new occasion, and when the user turns to the
+ * The state of a site's repository in words, while the site runs. It is also read again with every new occasion, and when the user turns to the
  * site or back.
  */
-export function useRepository(root: string, t: Translate, occasion: string): string {
-  const [answer, setAnswer] = useState<Answer | 'unknown'>()
+export function useRepository({ root, url }: RunningSite, t: Translate, occasion: string): string {
+  const [answer, setAnswer] = useState<Answer>()
   useEffect(() => {
     const stop = new AbortController()
     const { signal } = stop
@@ -29,7 +32,8 @@ export function useRepository(root: string, t: Translate, occasion: string): str
       timer = setTimeout(() => (document.hidden ? wait() : look()), pause)
     }
     const look = async () => {
-      const next = await readStatus(root, signal).catch(() => 'unknown' as const)
+      const isRunning = await answers(url, signal)
+      const next = isRunning ? await readStatus(root, signal).catch(() => 'unknown' as const) : 'ended'
       if (signal.aborted) return
       setAnswer(next)
       const words = describe(next, t)
@@ -51,11 +55,21 @@ export function useRepository(root: string, t: Translate, occasion: string): str
       clearTimeout(timer)
       stop.abort()
     }
-  }, [root, occasion])
+  }, [root, url, occasion])
   return answer ? describe(answer, t) : ''
 }
 
-async function readStatus(root: string, signal: AbortSignal): Promise<Answer | 'unknown'> {
+/** A site whose server has ended still shows its last page. */
+async function answers(url: string, signal: AbortSignal): Promise<boolean> {
+  // Every dev server has this script at hand, and no page needs to be made for it.
+  const asked = fetch(new URL('/@vite/client', url), { method: 'HEAD', mode: 'no-cors', signal })
+  return asked.then(
+    () => true,
+    () => false,
+  )
+}
+
+async function readStatus(root: string, signal: AbortSignal): Promise<Answer> {
   const answer = await fetch(ASTRO_VISUAL_EDITOR_REPO_ROUTE, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
@@ -65,8 +79,8 @@ async function readStatus(root: string, signal: AbortSignal): Promise<Answer | '
   return answer.ok ? answer.json() : 'unknown'
 }
 
-function describe(answer: Answer | 'unknown', t: Translate): string {
-  if (answer === 'unknown') return t('unknown')
+function describe(answer: Answer, t: Translate): string {
+  if (answer === 'ended' || answer === 'unknown') return t(answer)
   if (answer.status === 'failed') return answer.message
   if (answer.status === 'local') return t('local')
   const { branch, tracking, ...counts } = answer.repo
