@@ -1,26 +1,22 @@
-import type { SubprocessHandle, SubprocessService, SubprocessSpec } from '@kestrove-ai/kvr-subprocess'
+import type { SubprocessService } from '@kestrove-ai/kvr-subprocess'
 import type { DesktopNpmRuntime } from '../../runtimes/npm.ts'
 import { EditorUpdateError, LocalSiteInstallError } from '../errors.ts'
 import { isAbsoluteHostPath, rootKeyOf } from '../paths.ts'
-import { processTreeExited, treeExit } from '../process-exit.ts'
 import type { LocalSite, LocalSiteRuntime } from '../site.ts'
 import { LocalSiteCommands, type LocalSiteCommandsOptions, type SiteInstallKind } from './commands.ts'
 import { type LocalSiteInstallOptions, LocalSiteInstalls } from './installs.ts'
 import { failureMessage, pageError, processFailureMessage } from './output.ts'
 import { isServedBy, type OwnedProcess, requestEnd, runtimeUrl, saysPortConflict } from './owned-process.ts'
 import { type SitePackageManagerKind, setsNodeOptions, supportsAstroIgnoreLock } from './package-manager.ts'
-import { type AllocatePort, LocalSitePorts } from './ports.ts'
-import { watchProject } from './project-watch.ts'
+import type { AllocatePort } from './ports.ts'
 import { monotonicNow, type SiteReadinessCheck, type SiteReadinessOptions, untilReady } from './readiness.ts'
 import { createSiteRunId } from './run-identity.ts'
+import { EXIT_UNCONFIRMED, ServerProcesses, STARTING } from './server-processes.ts'
 
 const DEFAULT_READINESS_TIMEOUT_MS = 120_000
 const MAX_START_ATTEMPTS = 3
 const UPDATE_EXIT_TIMEOUT_MS = 15_000
-const FOLDER_GONE = 'local site folder has gone'
-const EXIT_UNCONFIRMED = 'local site process tree exit could not be confirmed'
 const STOPPED: LocalSiteRuntime = Object.freeze({ status: 'stopped', managed: false })
-const STARTING: LocalSiteRuntime = Object.freeze({ status: 'starting', managed: true })
 
 /** What the lookup of the newest editor needs of the creation of a project. */
 export interface EditorVersionOperation {
@@ -48,14 +44,6 @@ interface PendingStart {
   isCancelled: boolean
 }
 
-interface Launch {
-  site: LocalSite
-  start: PendingStart
-  rejectedPorts: ReadonlySet<number>
-  command: (port: number, runId: string) => SubprocessSpec
-  authorize: (() => void) | undefined
-}
-
 /**
  * Owns the dev servers of local sites, and decides for each project whether it starts, installs packages or is held by
  * an update. It ends only what it has started, never a server for the port it listens on.
@@ -66,10 +54,7 @@ export class LocalSiteProcessManager {
   readonly #now: () => number
   readonly #commands: LocalSiteCommands
   readonly #installs: LocalSiteInstalls
-  readonly #ports: LocalSitePorts
-  readonly #active = new Map<string, OwnedProcess>()
-  /** Of sites without a process of ours. */
-  readonly #observations = new Map<string, LocalSiteRuntime>()
+  readonly #servers: ServerProcesses
   readonly #starts = new Map<string, { start: PendingStart; operation: Promise<LocalSiteRuntime> }>()
   /** Root keys of projects that an editor update, a dependency sync or a restart holds for itself. */
   readonly #reservations = new Set<string>()
@@ -81,11 +66,11 @@ export class LocalSiteProcessManager {
     this.#now = options.now ?? monotonicNow
     this.#commands = new LocalSiteCommands(options)
     this.#installs = new LocalSiteInstalls(this.#commands, options)
-    this.#ports = new LocalSitePorts(options.allocatePort)
+    this.#servers = new ServerProcesses(options.allocatePort)
   }
 
   snapshot(siteId: string): LocalSiteRuntime {
-    return this.#active.get(siteId)?.runtime ?? this.#observations.get(siteId) ?? STOPPED
+    return this.#servers.get(siteId)?.runtime ?? this.#servers.observations.get(siteId) ?? STOPPED
   }
 
   decorate<Site extends LocalSite>(site: Site): Site & { runtime: LocalSiteRuntime } {
@@ -94,7 +79,7 @@ export class LocalSiteProcessManager {
 
   /** For probes of the site's page. It must never be stored or sent anywhere. */
   getRunId(siteId: string): string | undefined {
-    return this.#active.get(siteId)?.runId ?? this.#starts.get(siteId)?.start.runId
+    return this.#servers.get(siteId)?.runId ?? this.#starts.get(siteId)?.start.runId
   }
 
   /**
@@ -114,13 +99,13 @@ export class LocalSiteProcessManager {
     }
     const pending = this.#starts.get(site.id)
     if (pending) return await pending.operation
-    const owned = this.#active.get(site.id)
+    const owned = this.#servers.get(site.id)
     if (owned) {
       if (owned.runtime.status !== 'failed' && !owned.stopRequested) return owned.runtime
       throw new Error(owned.runtime.message ?? 'local site process has not finished stopping')
     }
     const start = { rootKey, runId: createSiteRunId(), isCancelled: false }
-    this.#observations.set(site.id, STARTING)
+    this.#servers.observations.set(site.id, STARTING)
     const operation = this.#launchUntilReady(site, start, isReady, authorize).finally(() =>
       this.#starts.delete(site.id),
     )
@@ -143,16 +128,16 @@ export class LocalSiteProcessManager {
   async stop(siteId: string): Promise<boolean> {
     const pending = this.#starts.get(siteId)
     if (pending) pending.start.isCancelled = true
-    const owned = this.#active.get(siteId)
+    const owned = this.#servers.get(siteId)
     if (!owned) {
       if (!pending) return false
-      this.#observations.delete(siteId)
+      this.#servers.observations.delete(siteId)
       await pending.operation.catch(() => undefined)
       return false
     }
     owned.runtime = { status: 'stopping', managed: true, port: owned.port, url: runtimeUrl(owned.port) }
     requestEnd(owned)
-    if (!(await this.#confirmExit(owned))) throw new Error(EXIT_UNCONFIRMED)
+    if (!(await this.#servers.confirmExit(owned))) throw new Error(EXIT_UNCONFIRMED)
     return true
   }
 
@@ -160,15 +145,13 @@ export class LocalSiteProcessManager {
   async stopAll(): Promise<void> {
     this.#isClosed = true
     const starts = [...this.#starts.values()]
-    const owned = [...this.#active.values()]
     for (const { start } of starts) start.isCancelled = true
-    owned.forEach(requestEnd)
     await Promise.all([
-      ...owned.map((process) => this.#confirmExit(process)),
+      this.#servers.endAll(),
       Promise.allSettled(starts.map(({ operation }) => operation)),
       this.#installs.cancelAll(),
     ])
-    if (this.#active.size) throw new Error(EXIT_UNCONFIRMED)
+    if (this.#servers.hasAny()) throw new Error(EXIT_UNCONFIRMED)
   }
 
   /** Holds a project for an editor update, a dependency sync or a restart, until the answer is called. */
@@ -186,10 +169,10 @@ export class LocalSiteProcessManager {
 
   /** For the holder of the project's reservation. */
   async stopForEditorUpdate(siteId: string): Promise<void> {
-    const owned = this.#active.get(siteId)
+    const owned = this.#servers.get(siteId)
     if (!owned) throw new EditorUpdateError('无法确认站点进程归属，更新未执行。')
     requestEnd(owned)
-    if (!(await this.#confirmExit(owned, UPDATE_EXIT_TIMEOUT_MS))) {
+    if (!(await this.#servers.confirmExit(owned, UPDATE_EXIT_TIMEOUT_MS))) {
       throw new EditorUpdateError('站点进程尚未完全退出，请停止后再更新。')
     }
   }
@@ -198,7 +181,7 @@ export class LocalSiteProcessManager {
   isProbeCurrent(siteId: string, runId: string | undefined): boolean {
     const start = this.#starts.get(siteId)?.start
     if (this.#isClosed || start?.isCancelled) return false
-    const owned = this.#active.get(siteId)
+    const owned = this.#servers.get(siteId)
     if (!owned) return !start && runId === undefined
     return !owned.stopRequested && owned.runtime.status !== 'failed' && owned.runId === runId
   }
@@ -211,23 +194,23 @@ export class LocalSiteProcessManager {
     runId: string | undefined,
   ): void {
     if (!this.isProbeCurrent(siteId, runId)) return
-    const owned = this.#active.get(siteId)
+    const owned = this.#servers.get(siteId)
     const { port, url } = site
     if (owned) {
       if (status === 'open' && isServedBy(owned, site)) owned.runtime = { status: 'running', managed: true, port, url }
     } else if (status === 'open') {
-      this.#observations.set(siteId, { status: 'external-running', managed: false, port, url })
+      this.#servers.observations.set(siteId, { status: 'external-running', managed: false, port, url })
     } else {
-      this.#observations.delete(siteId)
+      this.#servers.observations.delete(siteId)
     }
   }
 
   /** For a site that is no longer registered. */
   forget(siteId: string): void {
-    if (this.#active.has(siteId) || this.#starts.has(siteId)) {
+    if (this.#servers.get(siteId) || this.#starts.has(siteId)) {
       throw new Error('cannot forget a local site while its process is active')
     }
-    this.#observations.delete(siteId)
+    this.#servers.observations.delete(siteId)
   }
 
   async installDependencies(root: string, kind: SiteInstallKind, options?: LocalSiteInstallOptions): Promise<void> {
@@ -238,7 +221,7 @@ export class LocalSiteProcessManager {
     options?.signal.throwIfAborted()
     const rootKey = rootKeyOf(root)
     if (this.#reservations.has(rootKey)) throw new EditorUpdateError('此站点正在更新编辑器，请稍候。')
-    if (this.#isStarting(rootKey) || this.#active.values().some((owned) => owned.rootKey === rootKey)) {
+    if (this.#isStarting(rootKey) || this.#servers.runsIn(rootKey)) {
       throw new Error('cannot install dependencies while this local site is starting or running')
     }
     await this.#installs.install(root, kind, options)
@@ -292,7 +275,12 @@ export class LocalSiteProcessManager {
       const coldDeadline = this.#now() + (this.#options.readinessTimeoutMs ?? DEFAULT_READINESS_TIMEOUT_MS)
       const rejectedPorts = new Set<number>()
       for (let attempt = 1; !this.#isGivenUp(start); attempt++) {
-        const owned = await this.#launch({ site, start, rejectedPorts, command, authorize })
+        const owned = await this.#servers.launch(site, rejectedPorts, (port) => {
+          if (this.#isGivenUp(start)) return undefined
+          authorize?.()
+          start.runId = createSiteRunId()
+          return { runId: start.runId, handle: this.#options.subprocess.spawn(command(port, start.runId)) }
+        })
         if (!owned) break
         const isOfLaunch = (found: LocalSite) => isServedBy(owned, found)
         const readiness = await untilReady({ launch: owned, coldDeadline, isReady, isOfLaunch }, this.#options)
@@ -300,9 +288,9 @@ export class LocalSiteProcessManager {
 
         const isCollision = readiness.isCollision || saysPortConflict(owned)
         // Whoever holds the project may have stopped it.
-        const hasGone = this.#active.get(site.id) !== owned && 'local site process exited before becoming ready'
+        const hasGone = this.#servers.get(site.id) !== owned && 'local site process exited before becoming ready'
         const failure = owned.exitMessage ?? (hasGone || readiness.failure)
-        await this.#finishAttempt(owned)
+        await this.#servers.giveUp(owned)
         if (this.#isGivenUp(start)) break
         if (!isCollision || attempt === MAX_START_ATTEMPTS || this.#now() >= coldDeadline) {
           // A page that breaks midway comes without the editor, which is not what is wrong with it.
@@ -311,53 +299,24 @@ export class LocalSiteProcessManager {
             ? 'local site port was taken during startup'
             : [broken, failure].filter(Boolean).join('\n\n')
           const message = processFailureMessage(owned.handle, base)
-          this.#observations.set(site.id, { status: 'failed', managed: false, message })
+          this.#servers.observations.set(site.id, { status: 'failed', managed: false, message })
           throw new Error(message)
         }
         rejectedPorts.add(owned.port)
         // It may have been ours nevertheless: settings of npm and pnpm keep our start-up script from it, too.
         node ??= await findNode()
-        this.#observations.set(site.id, STARTING)
+        this.#servers.observations.set(site.id, STARTING)
       }
     } catch (error) {
       if (!this.#isGivenUp(start)) {
-        if (this.#observations.get(site.id)?.status !== 'failed') {
-          this.#observations.set(site.id, { status: 'failed', managed: false, message: failureMessage(error) })
+        if (this.#servers.observations.get(site.id)?.status !== 'failed') {
+          this.#servers.observations.set(site.id, { status: 'failed', managed: false, message: failureMessage(error) })
         }
         throw error
       }
     }
-    this.#observations.delete(site.id)
+    this.#servers.observations.delete(site.id)
     return STOPPED
-  }
-
-  /** Nothing when the start was given up meanwhile. */
-  async #launch({ site, start, rejectedPorts, command, authorize }: Launch): Promise<OwnedProcess | undefined> {
-    const port = await this.#ports.reserve(site.port, rejectedPorts)
-    let handle: SubprocessHandle | undefined
-    try {
-      if (this.#isGivenUp(start)) return undefined
-      authorize?.()
-      start.runId = createSiteRunId()
-      handle = this.#options.subprocess.spawn(command(port, start.runId))
-    } finally {
-      if (!handle) this.#ports.release(port)
-    }
-    const owned: OwnedProcess = {
-      siteId: site.id,
-      rootKey: start.rootKey,
-      runId: start.runId,
-      port,
-      handle,
-      startup: new AbortController(),
-      runtime: { ...STARTING, port, url: runtimeUrl(port) },
-      stopRequested: false,
-    }
-    this.#active.set(site.id, owned)
-    this.#observations.delete(site.id)
-    void this.#watch(owned)
-    this.#endWithFolder(owned, site.root)
-    return owned
   }
 
   async #accept(
@@ -368,68 +327,10 @@ export class LocalSiteProcessManager {
     try {
       authorize?.()
     } catch (error) {
-      await this.#finishAttempt(owned)
+      await this.#servers.giveUp(owned)
       throw error
     }
     owned.runtime = { status: 'running', managed: true, port, url }
     return owned.runtime
-  }
-
-  /** A server whose folder was moved shows nothing any more, and makes another one in the old place. */
-  #endWithFolder(owned: OwnedProcess, root: string): void {
-    const endWatch = watchProject(root, () => {
-      if (owned.stopRequested) return
-      owned.exitMessage = FOLDER_GONE
-      owned.runtime = { ...owned.runtime, status: 'failed', message: FOLDER_GONE }
-      requestEnd(owned)
-    })
-    void owned.handle.done.catch(() => undefined).finally(endWatch)
-  }
-
-  async #finishAttempt(owned: OwnedProcess): Promise<void> {
-    if (this.#active.get(owned.siteId) !== owned) return
-    if (!owned.stopRequested) {
-      owned.runtime = { ...owned.runtime, status: 'stopping' }
-      requestEnd(owned)
-    }
-    if (await this.#confirmExit(owned)) return
-    const reason = 'local site process tree did not exit; port retry was cancelled'
-    const message = owned.exitMessage ? `${owned.exitMessage}; ${reason}` : reason
-    throw new Error(processFailureMessage(owned.handle, message))
-  }
-
-  /** Releases the process, or keeps it as failed while something of its tree may still run. */
-  async #confirmExit(owned: OwnedProcess, timeoutMs?: number): Promise<boolean> {
-    const hasExited = await processTreeExited(owned.handle, timeoutMs)
-    if (hasExited) this.#releaseExited(owned)
-    else owned.runtime = { ...owned.runtime, status: 'failed', message: EXIT_UNCONFIRMED }
-    return hasExited
-  }
-
-  async #watch(owned: OwnedProcess): Promise<void> {
-    const { handle } = owned
-    const exitMessage = await handle.done.then(
-      ({ exitCode }) => `local site process exited${exitCode === null ? '' : ` with code ${exitCode}`}`,
-      failureMessage,
-    )
-    if (!owned.stopRequested && !this.#isClosed) {
-      owned.exitMessage = exitMessage
-      owned.runtime = { ...owned.runtime, status: 'failed', message: processFailureMessage(handle, exitMessage) }
-      requestEnd(owned)
-    }
-    owned.startup.abort()
-    // After the time limit, too, the port and the site are free as soon as the tree has gone, and not before.
-    if ((await this.#confirmExit(owned)) || (await treeExit(handle))) this.#releaseExited(owned)
-  }
-
-  /** Only once nothing of the process tree is left. */
-  #releaseExited(owned: OwnedProcess): void {
-    const { siteId, exitMessage, handle, port } = owned
-    if (this.#active.get(siteId) !== owned) return
-    this.#active.delete(siteId)
-    this.#ports.release(port)
-    if (exitMessage === undefined || this.#isClosed) return void this.#observations.delete(siteId)
-    const message = processFailureMessage(handle, exitMessage)
-    this.#observations.set(siteId, { status: 'failed', managed: false, message })
   }
 }
