@@ -1,5 +1,4 @@
-import { createHash } from 'node:crypto'
-import { access, open, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { makeFolder, setAside, syncFolder, takeLock } from '@kestrove-ai/kvr-atomic-write'
 import type { SessionEvent, SessionHeader, SessionInfo, SessionLog, SessionPersistence } from '@kestrove-ai/kvr-session'
@@ -7,14 +6,21 @@ import { isSessionId, SessionAlreadyOwnedError, SessionId } from '@kestrove-ai/k
 import type { Logger } from '@kestrove-ai/ravlin'
 import type { LogOwner } from './log-file.ts'
 import { ANSWER_NAME, LogFile, reasonOf } from './log-file.ts'
+import {
+  exists,
+  FORMER_LOG_NAME,
+  findSession,
+  folderName,
+  LOG_NAME,
+  logIn,
+  OWNER_NAME,
+  sessionFolders,
+} from './session-folders.ts'
 import type { Listed } from './session-index.ts'
 import { SessionIndex } from './session-index.ts'
 import type { StoredLog } from './stored-log.ts'
 import { parseLine, parseLog } from './stored-log.ts'
 
-const LOG_NAME = 'session.v4.jsonl'
-const FORMER_LOG_NAME = 'session.v2.jsonl'
-const OWNER_NAME = 'owner.lock'
 /** Logs can be large, and only some of them should be in memory at once. */
 const READ_AT_ONCE = 4
 
@@ -50,7 +56,7 @@ export class JsonlPersistence implements SessionPersistence {
   async list(): Promise<SessionInfo[]> {
     this.#beginning ??= this.#readIndex()
     await this.#beginning
-    const places = await this.#sessionFolders()
+    const places = await sessionFolders(this.#root)
     const found = new Map<string, Listed>()
     const unknown = places.filter(({ folder, id }) => !this.#strange.has(id) && !this.#listed(folder, id))
     await forEach(unknown, async ({ folder, id }) => {
@@ -86,7 +92,7 @@ export class JsonlPersistence implements SessionPersistence {
       if (next) this.#known!.set(id, next)
       else this.#known!.delete(id)
     })
-    for (const { folder, id } of await this.#sessionFolders()) {
+    for (const { folder, id } of await sessionFolders(this.#root)) {
       if (!this.#known!.has(id)) await this.#removeRest(folder, id)
     }
     await this.#note()
@@ -306,22 +312,7 @@ export class JsonlPersistence implements SessionPersistence {
 
   async #locate(id: string): Promise<string | undefined> {
     SessionId(id)
-    const known = this.#known?.get(id)
-    const likely = known && path.join(this.#root, known.folder, id)
-    if (likely && (await exists(likely))) return likely
-    for (const folder of await folders(this.#root)) {
-      const directory = path.join(this.#root, folder, id)
-      if (await exists(directory)) return directory
-    }
-    return undefined
-  }
-
-  async #sessionFolders(): Promise<{ folder: string; id: string }[]> {
-    const found = (await folders(this.#root)).map(async (folder) => {
-      const ids = await readdir(path.join(this.#root, folder))
-      return ids.map((id) => ({ folder, id }))
-    })
-    return (await Promise.all(found)).flat()
+    return findSession(this.#root, id, this.#known?.get(id)?.folder)
   }
 
   /** The session as this process has it open, or as it was found last. */
@@ -381,43 +372,12 @@ export class JsonlPersistence implements SessionPersistence {
   }
 }
 
-/** A folder that a person recognises, and that no other working directory shares. */
-function folderName(cwd: string | undefined): string {
-  if (!cwd) return '_no-cwd'
-  const name = path
-    .basename(cwd)
-    .replace(/[^\w.-]+/g, '-')
-    .slice(0, 40)
-  return `${name}-${createHash('sha256').update(cwd).digest('hex').slice(0, 12)}`
-}
-
 async function forEach<T>(items: readonly T[], work: (item: T) => Promise<void>): Promise<void> {
   const rest = items.values()
   await Promise.all(
     Array.from({ length: READ_AT_ONCE }, async () => {
       for (const item of rest) await work(item)
     }),
-  )
-}
-
-async function folders(directory: string): Promise<string[]> {
-  const entries = await readdir(directory, { withFileTypes: true }).catch((error) => {
-    if (error.code === 'ENOENT') return []
-    throw error
-  })
-  return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name)
-}
-
-async function logIn(directory: string): Promise<string> {
-  const file = path.join(directory, LOG_NAME)
-  const former = path.join(directory, FORMER_LOG_NAME)
-  return !(await exists(file)) && (await exists(former)) ? former : file
-}
-
-function exists(file: string): Promise<boolean> {
-  return access(file).then(
-    () => true,
-    () => false,
   )
 }
 
