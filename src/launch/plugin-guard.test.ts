@@ -1,3 +1,5 @@
+import { close, open } from 'node:inspector'
+import { setImmediate } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
 import { testFolder } from '../common/test-folder.ts'
@@ -22,5 +24,18 @@ test('while plugins load, an endless loop and an exit are errors that name their
   const guard = await guardAgainstLoops(10_000, process.memoryUsage().heapUsed + 100e6)
   // The loop may be interrupted inside of `push`.
   await expect(guard.during(load('memory.mjs'))).rejects.toThrow(/took nearly all memory .*\n.*memory.mjs:2/s)
+  await guard.release()
+})
+
+test('nobody is interrupted while a debugger may stop the process', async () => {
+  open(0, '127.0.0.1')
+  onTestFinished(close)
+  const guard = await guardAgainstLoops(100)
+  const stop = () => {
+    const end = performance.now() + 500
+    while (performance.now() < end);
+    return 'went on'
+  }
+  expect(await guard.during(setImmediate().then(stop))).toBe('went on')
   await guard.release()
 })

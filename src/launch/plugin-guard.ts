@@ -23,6 +23,10 @@ export function keepPluginsFromExiting(): () => void {
 
 /** Turns an endless loop, in which every start would end, into an error that names the plugin's code. */
 export async function guardAgainstLoops(patienceMs = PATIENCE_MS, maxHeapBytes = MAX_HEAP_BYTES) {
+  // Whoever debugs a plugin stops at its lines for as long as it takes.
+  if (process.getBuiltinModule('node:inspector').url()) {
+    return { during: <T>(work: Promise<T>) => work, release: () => Promise.resolve() }
+  }
   const beats = new Int32Array(new SharedArrayBuffer(4))
   const pulse = setInterval(() => Atomics.add(beats, 0, 1), patienceMs / 40)
   const workerData: WatchData = { beats, patienceMs, maxHeapBytes }
