@@ -12,8 +12,8 @@ import { DESKTOP_AUTOMATIONS_SETTINGS_NAMESPACE, DesktopAutomationSettingsSchema
 const CLAIM_PATIENCE_MS = 10_000
 
 /**
- * What the code relies on. A task that says more, or something that no longer counts, is still a task. Every change looks
- * at all of them, which a schema takes long for.
+ * Checks what the code relies on. A task that says more, or something that no longer counts, is still a task. By hand,
+ * because every change looks at all tasks, which a schema takes long for.
  */
 function isTask(entry: unknown): entry is AutomationDefinition {
   const { id, title, instruction, target, schedule, enabled, revision, nextRunAt, archivedAt } = Object(entry)

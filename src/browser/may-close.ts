@@ -5,8 +5,8 @@ const PATIENCE_MS = 3000
 const LOOK_MS = 1000
 
 /**
- * A page asks before it goes only once its user has touched it. Until then its scripts must not believe that it goes: some
- * cover it, or count. Editors often have a frame of their own.
+ * Whether a page would ask before it goes, which browsers only let it do once its user has touched it. Until then its
+ * scripts don't hear of it: some would cover the page, or count a visit. Editors often have a frame of their own.
  */
 const WOULD_ASK = `(() => {
   const asks = (frame) => {
@@ -23,7 +23,7 @@ const WOULD_ASK = `(() => {
   return navigator.userActivation.hasBeenActive && asks(window)
 })()`
 
-/** Those of the pages that would ask before they go. None of them does: one question can stand for all. */
+/** The pages that would ask before they go. They don't ask here, so that the caller can do it once for all of them. */
 export async function pagesWithUnsaved(pages: readonly Page[]): Promise<Page[]> {
   const wouldAsk = await Promise.all(
     pages.map((page) => withinTime(page.runScript<boolean>(WOULD_ASK), LOOK_MS).catch(() => false)),

@@ -44,7 +44,7 @@ export function followLogLevel(host: Context, exporter: FileExporter): void {
     if (ns !== DESKTOP_SETTINGS_NAMESPACE) return
     const settings = host.get('settings')
     const isKnown = settings?.describe().some((row) => row.ns === ns)
-    // All values would bring the tasks along.
+    // `describe` would copy all values of the row, and with them the tasks.
     const level = isKnown && settings?.pageValues(ns).logLevel
     exporter.setThreshold(typeof level === 'string' ? level : 'info')
   }

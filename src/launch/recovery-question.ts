@@ -50,7 +50,7 @@ export class RecoveryQuestion {
     const failed = { detail, stage: stage ?? progress.stage }
     this.#asked ??= this.#present(failed, hostStopped).catch((error) => {
       logger.error(`kvr-plugin-desktop: the recovery could not be shown: ${messageOf(error)}`)
-      // A plugin may have broken what it needs, but only in this process.
+      // A plugin may have broken what the recovery window needs, but only in this process.
       return note.hasSuspects ? this.#leave(failed) : 'quit'
     })
     return this.#asked

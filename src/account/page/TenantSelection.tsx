@@ -68,9 +68,9 @@ export function TenantSelection({ tenants, busy, warning, onSelect, onCancel, on
   const found = tenants.filter(({ name }) => name.includes(query.trim()))
   const enterFound = (event: FormEvent) => {
     event.preventDefault()
-    // Who pressed the key twice to sign in has not chosen yet.
+    // Who has pressed Enter twice to sign in has not chosen anything yet.
     if (busy || !query.trim()) return
-    // The search may hide the chosen one, and nobody means that by the key.
+    // The search may hide the organisation that is chosen, and then Enter doesn't mean that one.
     if (found.some(({ id }) => id === selected)) onSelect(selected)
     else if (found[0]) setSelected(found[0].id)
   }

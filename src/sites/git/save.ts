@@ -60,7 +60,7 @@ export async function saveSiteGit(
     failure = error
     throw error
   } finally {
-    // The disk may be gone, and once it's back the next save has to find this one dead.
+    // With the disk gone nobody can tell. Once it's back, the next save finds this one's folder, and its owner dead.
     const isNoted = await hasJournal(repository.gitDir).catch(() => true)
     const mayBeNeeded = isNoted || failure instanceof LocalSiteGitProcessActiveError
     if (mayBeNeeded) repository.folder.release()

@@ -22,7 +22,7 @@ import { findCreated, findUploaded, idOf, repositoryNameOf, validateRepository }
 import { assertReachable } from './reachable-repository.ts'
 
 const EVIDENCE_MS = 10 * 60_000
-/** For so long the row of a site waits for a drive that may be gone. */
+/** How long the row of a site waits for a drive that may be gone. */
 const LOOK_MS = 1_000
 const UPLOAD_TIMEOUT_MS = 10 * 60_000
 /** With these the service has refused to create a repository. */
@@ -382,7 +382,7 @@ function stopMessage(cause: unknown): string {
   return isTimeout ? '保存超时，已停止；请重新检查本地及远端状态。' : messageOf(cause)
 }
 
-/** As it is registered where there is no answer in time: it's rarely behind a link. */
+/** The real path, or the registered one where the drive doesn't answer in time: a site is rarely behind a link. */
 async function findSoon(root: string): Promise<string> {
   return (lateLooks() < MOST_LATE && (await lookWithin(realpath(root), LOOK_MS))) || root
 }

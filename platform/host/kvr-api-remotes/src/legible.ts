@@ -5,7 +5,7 @@ const HIDDEN =
 /** Accents come alone or in twos and threes. More of them, or one twice, paint over what stands around them. */
 const STACKED = /(\p{M})\1+|\p{M}{4,}/gu
 
-/** None of these is a Latin letter. Among those they pass for them, and the site or the file is another one. */
+/** Cyrillic and Greek letters that look like Latin ones. Among those, they name another site or another file. */
 const LOOKALIKE = /[асеорхуіјѕһԁԛԝАВЕКМНОРСТУХІЈЅονΑΒΕΖΗΙΚΜΝΟΡΤΥΧ]/g
 
 /**

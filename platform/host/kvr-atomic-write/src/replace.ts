@@ -16,9 +16,9 @@ const PAUSE_MS = 20
 interface Replacement {
   mode: number
   dirMode?: number
-  /** Whose the file stays, as far as this user may decide that. Without it, it is this user's. */
+  /** Who owns the file afterwards, as far as this user may decide that. Without it, this user does. */
   owner?: { uid: number; gid: number }
-  /** The last look before the file is replaced, with nothing in between: by failing it keeps the file as it is. */
+  /** Called right before the file is replaced, with nothing in between. When it throws, the file stays as it is. */
   check?: () => void
 }
 
@@ -90,7 +90,7 @@ export function partialBeside(target: string): string {
   return path.join(path.dirname(target), `${startOfPartial(target)}${process.pid}.${randomUUID()}.tmp`)
 }
 
-/** The file's own name may be the longest that the disk can hold. */
+/** A long name is cut: the file's own may be the longest that the disk can hold. */
 function startOfPartial(target: string): string {
   const name = path.basename(target)
   return `.${Buffer.byteLength(name) > 200 ? name.slice(0, 60).toWellFormed() : name}.`

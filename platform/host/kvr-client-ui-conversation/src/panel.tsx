@@ -195,7 +195,7 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
   )
 }
 
-/** A run of a task ends with its message, which nobody could send in its place. */
+/** The message of a task is not the user's to edit: without it the task's run would fail. */
 function isOfUser({ source }: UserMessage): boolean {
   return source.kind === 'user'
 }

@@ -83,7 +83,7 @@ export async function namesOwnFiles(command: string, folder: string): Promise<bo
     // What only the shell knows counts as the number of a process, such as `$PPID`.
     .map((word) => word.replace(/\$\{?(?:env:)?(\w+)\}?/gi, (_, name) => process.env[name] ?? '1'))
     .map((word) => path.resolve(folder, word.replace(/^~(?=$|[\\/])/, homedir())))
-  // The folder may be on a foreign server itself.
+  // Compared with the home, not with the folder: that may be on a foreign server itself.
   const targetOf = async (place: string) => (isOnForeignServer(place, homedir()) ? place : follow(place))
   const found = await Promise.all([...new Set(places)].map((place) => targetOf(place).then(tellsOwn, () => false)))
   return found.includes(true)

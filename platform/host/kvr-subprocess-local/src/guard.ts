@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { spawn } from 'node:child_process'
 
-/** Ends what is left of the groups that it was told of once nobody can tell it anything any more. */
+/** Reads which process groups begin and end. When its input closes, the host has gone, and it ends what is left. */
 const SCRIPT = `
 trap '' HUP INT TERM
 groups=

@@ -155,7 +155,7 @@ async function start(
     return await pwsh.start(command, spec)
   }
   const bash = await subprocess.resolveExecutable('bash').catch(() => '/bin/sh')
-  // Users who end the application by force mean what its agents do.
+  // Who ends the application by force means to end the commands of its agents, too.
   return subprocess.spawn({ ...spec, argv: [bash, '-c', command], isGuarded: true })
 }
 

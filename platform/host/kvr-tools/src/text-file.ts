@@ -29,7 +29,10 @@ export function versionOf(bytes: Buffer): string {
   return createHash('sha256').update(bytes).digest('hex').slice(0, 16)
 }
 
-/** Also when the host dies meanwhile, the file has its former content or the new one. By failing `check` keeps that. */
+/**
+ * Also when the host dies meanwhile, the file has its former content or the new one. `check` is called right before the
+ * change, and prevents it by throwing.
+ */
 export async function writeWhole(target: string, bytes: Buffer, check: () => void): Promise<void> {
   const info = await stat(target).catch((error) => {
     if (error.code === 'ENOENT') return undefined

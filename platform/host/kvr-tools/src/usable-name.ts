@@ -6,7 +6,7 @@ const UNUSABLE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)|[<>:"|?*\x00-\x1f]|
 
 /** Node makes files of any name on Windows. Other programs can neither open nor delete some of them. */
 export function assertUsableName(target: string, platform = process.platform): void {
-  // What is there already has its name.
+  // A file that exists can be changed, whatever it is called.
   if (platform !== 'win32' || existsSync(target)) return
   const { dir, base } = path.win32.parse(target)
   if (!base) return

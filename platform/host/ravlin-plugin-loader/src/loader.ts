@@ -91,7 +91,7 @@ export class Loader {
     return schemaOf(entry)?.read?.(values) ?? { ...values }
   }
 
-  /** Another configuration for a row, which the answer then gives it; fails when the plugin refuses it. */
+  /** Checks another configuration for a row; fails when the plugin refuses it. The answer puts it into force. */
   prepare(entry: LoaderEntry, config: unknown): () => Promise<void> {
     const values = evaluated(config)
     schemaOf(entry)?.read?.(values)

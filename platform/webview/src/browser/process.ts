@@ -238,8 +238,8 @@ async function prepareProfile(profile: string) {
 }
 
 /**
- * The browser remembers a place for each window that it has ever opened, although it never sees one twice. And profiles
- * of earlier versions lack what these did not know of.
+ * The browser remembers a place for each window that it has ever opened, although it never sees one twice. Profiles of
+ * earlier versions still let it offer translations.
  */
 function tidyPreferences(profile: string) {
   const file = preferencesOf(profile)

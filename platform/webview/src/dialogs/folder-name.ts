@@ -1,8 +1,8 @@
 import { homedir } from 'node:os'
 
 /**
- * What a new folder is called: dots at the end are left out on Windows, where other programs would not find them, and
- * the names of devices are none. Node would make them all.
+ * What a new folder is called; nothing where that can't be a name. On Windows Node also makes folders that other programs
+ * can't find: with dots at the end, or the name of a device.
  */
 export function folderName(written: string, platform = process.platform): string | undefined {
   const name = written.trim()
@@ -10,7 +10,7 @@ export function folderName(written: string, platform = process.platform): string
   return /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i.test(name) ? undefined : name.replace(/[. ]+$/, '')
 }
 
-/** Where somebody wants to go who has typed or pasted this. */
+/** The path that a user means who has typed or pasted this. */
 export function writtenPath(written: string, platform = process.platform): string {
   const place = written.trim().replace(/^~(?=$|[\\/])/, homedir())
   if (platform !== 'win32') return place

@@ -19,7 +19,7 @@ type Filled = Readonly<Record<string, Given>>
  * stands there again, under another id.
  */
 const unsent = createSnapshotStore<readonly { key: string; given: Filled }[]>([], { persist: 'kvr.answers' })
-/** Some questions are withdrawn before anybody answers them. */
+/** Answers to questions that were withdrawn would gather. */
 const MOST_KEPT = 20
 
 function keep(key: string, given?: Filled): void {

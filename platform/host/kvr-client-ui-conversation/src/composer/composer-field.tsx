@@ -32,7 +32,7 @@ export function ComposerField({ input, writing, field, onCaret, ...rest }: Compo
 
   const follow = useEffectEvent(() => {
     const area = field.current!
-    // What is still being selected belongs to the mouse.
+    // While the mouse is still selecting, nothing may move the selection.
     if (document.activeElement !== area || area.matches(':active')) return
     const [startBefore, endBefore] = selection.current
     let start = area.selectionStart
@@ -48,7 +48,7 @@ export function ComposerField({ input, writing, field, onCaret, ...rest }: Compo
   // React's own event never comes to a field that got the focus while the page was being drawn, as after a card was
   // answered or a dialog closed.
   useEffect(() => {
-    // The first one comes late: keys that follow each other quickly have moved the caret again by then.
+    // "selectionchange" comes late: keys that follow each other quickly have moved the caret again by then.
     const types = ['selectionchange', 'keydown', 'keyup', 'mouseup']
     for (const type of types) document.addEventListener(type, follow)
     return () => {

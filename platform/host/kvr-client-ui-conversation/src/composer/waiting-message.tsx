@@ -9,7 +9,7 @@ import { useTexts } from '../use-texts.ts'
 
 interface WaitingMessageProps {
   message: UserMessage
-  /** The agent waits for the user too, who may take this for the answer. */
+  /** The agent has a question open, and the user may take this message for his answer to it. */
   isBehindQuestion: boolean
   edit?: () => void
   remove: () => void

@@ -173,7 +173,7 @@ function RepositoryForm({ t, name: siteName, setup, busy, ask }: StepProps) {
   )
 }
 
-/** Letters that are no others with an accent. */
+/** Letters that can't be taken apart into a plain one and its accent. */
 const PLAIN: Record<string, string> = { Æ: 'AE', Œ: 'OE', Ø: 'O', Ł: 'L', Đ: 'D' }
 
 /** As much of the site's name as the cloud takes: letters without their accents, and "ss" for "ß". */

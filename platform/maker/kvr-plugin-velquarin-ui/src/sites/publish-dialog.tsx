@@ -70,10 +70,10 @@ export function PublicationWords({ t, root }: { t: Translate; root: string }) {
 /** What the host says to everybody who publishes a new site abroad. */
 const NO_DOMAIN = '请填写网站域名'
 
-/** So the host begins while the cloud doesn't answer. */
+/** How the host's message begins while the cloud doesn't answer. */
 const NOT_ASKED = '暂时无法查询'
 
-/** Why else the end of one isn't known is told in the host's words. */
+/** The host's own words are shown only where it gives another reason for not knowing how a publication has ended. */
 function wordsOf(t: Translate, { state, message }: Publication): string {
   if (message.startsWith(NOT_ASKED)) return t('publish.unasked')
   return state === 'unknown' ? message : t(`publish.${state}`)

@@ -28,7 +28,7 @@ interface TaskFormProps {
 /** After this pause of the user the host is asked what the schedule means. */
 const PAUSE_MS = 250
 
-/** So many characters can say what to do. */
+/** How many characters an instruction may have. */
 const MOST = 1500
 
 /** What was typed for a new task and neither saved nor cancelled. It outlives the dialog, and the window too. */
@@ -109,7 +109,7 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
           <textarea
             required
             rows={4}
-            // The field would cut what is pasted without a word.
+            // With `maxLength` the field would cut off what is pasted, without a word.
             ref={(field) =>
               field?.setCustomValidity(length > MOST ? t('form.instruction.long', { length, most: MOST }) : '')
             }
