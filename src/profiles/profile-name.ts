@@ -1,9 +1,9 @@
 import path from 'node:path'
 import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
+import { WINDOWS_DEVICE } from '../common/windows-device-contract.ts'
 
 const MAX_PROFILE_NAME_BYTES = 255
 const FORBIDDEN_CHARACTERS = /[/\\<>:"|?*\u0000-\u001f\u007f-\u009f]/
-const WINDOWS_DEVICE = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i
 
 /** Refuses every name that can't be a directory on each platform, or that would lead somewhere else. */
 export function assertDesktopProfileName(name: unknown): asserts name is string {

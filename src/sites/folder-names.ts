@@ -1,7 +1,7 @@
+import { WINDOWS_DEVICE } from '../common/windows-device-contract.ts'
+
 const MAX_DIRECTORY_NAME_LENGTH = 100
 const FORBIDDEN_CHARACTERS = /[\x00-\x1f\x7f/\\:*?"<>|]/
-/** Whatever follows a dot, Windows takes these for devices. */
-const RESERVED_WINDOWS_NAMES = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i
 
 /** Whether a folder can have this name on every system. */
 export function isSafeSiteDirectoryName(name: string): boolean {
@@ -12,7 +12,7 @@ export function isSafeSiteDirectoryName(name: string): boolean {
     !name.startsWith('.') &&
     !name.endsWith('.') &&
     !FORBIDDEN_CHARACTERS.test(name) &&
-    !RESERVED_WINDOWS_NAMES.test(name)
+    !WINDOWS_DEVICE.test(name)
   )
 }
 

@@ -1,4 +1,5 @@
 import { isRecord } from '../../common/records.ts'
+import { WINDOWS_DEVICE } from '../../common/windows-device-contract.ts'
 
 export type Request = (path: string, options: RequestInit) => Promise<Pick<Response, 'ok' | 'json'>>
 
@@ -12,8 +13,7 @@ export function uploadPath(batchId: string, name: string): string {
 
 /** Whether the name is that of a file, and of nothing else, on every system. */
 export function safeUploadName(name: string): boolean {
-  const isDevice = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i.test(name)
-  return name !== '' && !/[<>:"/\\|?*\x00-\x1f\x7f-\x9f]|[. ]$/.test(name) && !isDevice
+  return name !== '' && !/[<>:"/\\|?*\x00-\x1f\x7f-\x9f]|[. ]$/.test(name) && !WINDOWS_DEVICE.test(name)
 }
 
 /** The folder that the agent of this conversation works in. */
