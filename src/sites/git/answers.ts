@@ -5,6 +5,11 @@ export function lineOf(answer: string): string {
   return answer.replace(/\r?\n$/, '')
 }
 
+/** The short name of a branch. Git puts "heads/" before it where a tag has that name, too. */
+export function branchIn(answer: string): string {
+  return answer.trim().replace(/^heads\//, '')
+}
+
 export function commitIn(answer: string): string | undefined {
   const commit = answer.trim()
   return COMMIT_ID.test(commit) ? commit : undefined

@@ -1,6 +1,6 @@
 import { LocalSitePublishChoiceError } from '../errors.ts'
 import type { LocalSite, LocalSiteGitLink, LocalSiteGitRuntime, SiteGitProvider } from '../site.ts'
-import { countsOf, listedCommit } from './answers.ts'
+import { branchIn, countsOf, listedCommit } from './answers.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
 import { refuse } from './refuse.ts'
 import { gitOutputOrUndefined, runLocalSiteGit } from './runner.ts'
@@ -36,7 +36,7 @@ export async function readLocalSiteGitStatus(
   { refresh = false }: { refresh?: boolean } = {},
 ): Promise<LocalSiteGitStatus> {
   const { read, reach } = gitIn(runtime, root)
-  if (refresh) await reach(['fetch', '--recurse-submodules=no', '--prune', 'origin', git.branch])
+  if (refresh) await reach(['fetch', '--recurse-submodules=no', '--prune', 'origin', `refs/heads/${git.branch}`])
   const find = (...args: string[]) => gitOutputOrUndefined(runtime, root, args)
   const [branch = git.branch, head, upstream, status] = await Promise.all([
     find('rev-parse', '--abbrev-ref', 'HEAD'),
@@ -48,7 +48,7 @@ export async function readLocalSiteGitStatus(
   const [behind = 0, ahead = 0] = (counts ?? '').split(/\s+/).map((count) => Number.parseInt(count, 10) || 0)
   return {
     root,
-    branch,
+    branch: branchIn(branch),
     remoteUrl: git.remoteUrl,
     provider: git.provider,
     head,
@@ -200,7 +200,7 @@ async function publishableCommit({ read, reach }: Git, current: string, status: 
   const head = await readHead()
   const [cloud] = (await reach(['ls-remote', '--heads', 'origin', `refs/heads/${current}`])).trim().split(/\s+/)
   if (!head || head !== cloud) {
-    await reach(['fetch', '--recurse-submodules=no', '--no-tags', 'origin', current])
+    await reach(['fetch', '--recurse-submodules=no', '--no-tags', 'origin', `refs/heads/${current}`])
     const counts = countsOf(await read(['rev-list', '--left-right', '--count', 'HEAD...FETCH_HEAD']))
     if (!counts) refuse('无法确认本地和远端提交关系，请重新检查后发布。')
     const { left, right } = counts
@@ -218,7 +218,7 @@ async function originOf({ read }: Git): Promise<string> {
 }
 
 async function currentBranch({ read }: Git): Promise<string> {
-  return (await read(['symbolic-ref', '--quiet', '--short', 'HEAD'])).trim()
+  return branchIn(await read(['symbolic-ref', '--quiet', '--short', 'HEAD']))
 }
 
 function linesOf(text: string): string[] {

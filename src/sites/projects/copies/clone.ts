@@ -11,6 +11,7 @@ import {
   SiteOwnershipError,
 } from '../../errors.ts'
 import { isSafeSiteDirectoryName } from '../../folder-names.ts'
+import { branchIn } from '../../git/answers.ts'
 import { isPresent } from '../../git/folder-identity.ts'
 import { refuse } from '../../git/refuse.ts'
 import { gitOutputOrUndefined, runLocalSiteGit } from '../../git/runner.ts'
@@ -230,7 +231,7 @@ export class Clones {
       throw new LocalSiteCloneConflictError('请选择仓库的真实根目录；子目录或链接目录不能直接关联云端项目。')
     }
     const pushUrl = await find('remote', 'get-url', '--push', '--all', 'origin')
-    const branch = await find('symbolic-ref', '--quiet', '--short', 'HEAD')
+    const branch = branchIn((await find('symbolic-ref', '--quiet', '--short', 'HEAD')) ?? '')
     if (pushUrl !== request.remoteUrl || branch !== request.branch) {
       throw new LocalSiteCloneConflictError('保留目录的推送地址或分支与云端项目不一致，请核对后重新拉取。')
     }

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { SiteOwnershipError } from '../../errors.ts'
+import { branchIn } from '../../git/answers.ts'
 import { causeUnder } from '../../git/stop-reason.ts'
 import { sameLocalSiteProjectRoot } from '../../paths.ts'
 import type { SiteOwnershipScope } from '../../sign-in.ts'
@@ -92,7 +93,7 @@ export class CloudLinks {
   async #branchOf({ root, git: link }: LinkedSite, { repoUrl, branch = link.branch }: CloudSite): Promise<string> {
     const git = this.#base.git()
     const origin = await gitRemoteOrigin(git, root)
-    const current = (await gitReader(git, root)(['symbolic-ref', '--quiet', '--short', 'HEAD'])).trim()
+    const current = branchIn(await gitReader(git, root)(['symbolic-ref', '--quiet', '--short', 'HEAD']))
     if (origin === repoUrl && current === branch) return current
     throw new SiteOwnershipError('本机仓库地址或分支与云端站点不一致，请核对后重试。')
   }
@@ -126,7 +127,7 @@ export class CloudLinks {
       try {
         const origin = await read('remote', 'get-url', '--all', 'origin')
         const pushUrl = await read('remote', 'get-url', '--push', '--all', 'origin')
-        const branch = await read('symbolic-ref', '--quiet', '--short', 'HEAD')
+        const branch = branchIn(await read('symbolic-ref', '--quiet', '--short', 'HEAD'))
         return origin === link.remoteUrl && pushUrl === origin && branch ? branch : undefined
       } catch {
         scope.assertCurrent()

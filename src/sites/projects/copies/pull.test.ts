@@ -61,3 +61,12 @@ test('a branch of the cloud that was begun anew leaves a merge, and one that is 
   theirs.git('-C', remoteUrl, 'update-ref', '-d', 'refs/heads/main')
   await expect(service.gitPull(root)).rejects.toThrow('云端已没有此站点的分支')
 })
+
+test('a tag that has the name of the branch is in nobody’s way', async () => {
+  const { root, remoteUrl, git, service, publishTheirs } = await testLinkedSite()
+  git('tag', 'main')
+  git('push', '--quiet', remoteUrl, 'refs/tags/main')
+  const head = publishTheirs({ 'index.html': 'theirs\n' })
+  expect(await service.gitStatus(root, { refresh: true })).toMatchObject({ branch: 'main', behind: 1 })
+  expect(await service.gitPull(root)).toMatchObject({ changed: true, repo: { head } })
+})

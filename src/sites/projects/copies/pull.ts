@@ -189,7 +189,7 @@ export class Pulls {
     }
     await assertLocalSiteGitWorkflow(this.#base.git(), root, 'pull')
     const { git } = await this.#registry.subject(root)
-    const fetch = ['-C', root, 'fetch', '--recurse-submodules=no', 'origin', git.branch]
+    const fetch = ['-C', root, 'fetch', '--recurse-submodules=no', 'origin', `refs/heads/${git.branch}`]
     try {
       await duringChange(await readGitDir(run), async () => {
         await this.runRemoteGit(fetch, root, remoteUrl, options)

@@ -9,6 +9,7 @@ import {
   SiteNeedsIntegrationError,
   SiteOwnershipError,
 } from '../../errors.ts'
+import { branchIn } from '../../git/answers.ts'
 import { GitCleanUps } from '../../git/clean-up.ts'
 import { folderIdentity } from '../../git/folder-identity.ts'
 import { endInterruptedWrites } from '../../git/interrupted-writes.ts'
@@ -253,10 +254,11 @@ export class GitSections {
       if ((await read('remote', 'get-url', ...kind, '--all', 'origin')) === git.remoteUrl) continue
       throw new SiteOwnershipError('本机 origin 或推送地址与关联站点不一致，请核对后重试。')
     }
-    const branch = await read('symbolic-ref', '--quiet', '--short', 'HEAD').catch((failure) => {
+    const answer = await read('symbolic-ref', '--quiet', '--short', 'HEAD').catch((failure) => {
       if (failure instanceof LocalSiteGitProcessActiveError) throw failure
       signal?.throwIfAborted()
     })
+    const branch = answer && branchIn(answer)
     if (branch === git.branch) return false
     const operation = branch ? undefined : await readSiteGitOperation(run)
     if (operation?.kind !== 'rebase') {
