@@ -55,7 +55,7 @@ export function startedBrowser(partition = '', address = ''): Promise<Browser> {
   return starting
 }
 
-/** By partitions without a browser: the cookies that its end would have cost. */
+/** The session cookies of partitions whose browser rests: it forgets them when it ends. */
 const resting = new Map<string, Promise<SessionCookie[]>>()
 
 /** Ends the browser of a partition that has no pages. The next page gets another one, which knows the same. */
@@ -105,7 +105,7 @@ async function start(partition: string, allowedPort: number | undefined, previou
     },
   })
   resting.delete(partition)
-  // One that it doesn't like would cost all that come with it.
+  // One by one: a cookie that the browser refuses would take all others of its request with it.
   await Promise.allSettled(cookies?.map((cookie) => browser.send('Storage.setCookies', { cookies: [cookie] })) ?? [])
   return browser
 }

@@ -30,6 +30,11 @@ export async function readUpdateFeed(
   return update
 }
 
+interface DownloadOptions {
+  signal?: AbortSignal
+  onProgress?(progress: UpdateProgress): void
+}
+
 /**
  * Fetches a release of the feed, unless it is there from an earlier time. Resolves with what `installUpdate` takes,
  * on Windows the installer, once it is whole and as it was published. Who has signed it is told on macOS alone: there
@@ -38,7 +43,7 @@ export async function readUpdateFeed(
 export async function downloadUpdate(
   feed: string,
   update: Update,
-  { signal, onProgress }: { signal?: AbortSignal; onProgress?(progress: UpdateProgress): void } = {},
+  options: DownloadOptions = {},
   platform: NodeJS.Platform = process.platform,
 ): Promise<string> {
   const file = platform === 'darwin' ? macArchive(update.files) : update.files[0]
@@ -48,19 +53,20 @@ export async function downloadUpdate(
   // As it stands in the address, a name can't lead to another folder.
   const target = path.join(folder, path.posix.basename(address.pathname))
   const note = path.join(folder, 'update-info.json')
-  if (!(await isKept(target, note, file, signal))) {
+  if (!(await isKept(target, note, file, options.signal))) {
     // Another release may have been published under the same name since.
     const partial = `${target}.${file.sha512.replace(/\W/g, '').slice(0, 16)}.partial`
-    const present = await readdir(folder).catch(() => [])
-    const others = present.filter((name) => name !== path.basename(partial))
-    for (const name of others) await rm(path.join(folder, name), { recursive: true, force: true, maxRetries: 5 })
     await mkdir(folder, { recursive: true, mode: 0o700 })
+    for (const name of await readdir(folder)) {
+      const other = path.join(folder, name)
+      if (other !== partial) await rm(other, { recursive: true, force: true, maxRetries: 5 })
+    }
     try {
-      await fetchFile(address, partial, file, signal, onProgress)
+      await fetchFile(address, partial, file, options)
       await moveFile(partial, target)
       await writeFile(note, JSON.stringify({ fileName: path.basename(target), sha512: file.sha512 }))
     } catch (error) {
-      // What `fetch` throws is about the connection: the next attempt goes on from here.
+      // A `TypeError` of `fetch` means that the connection was lost: the next attempt goes on from here.
       if (!(error instanceof TypeError)) await rm(folder, { recursive: true, force: true })
       throw error
     }
@@ -108,12 +114,12 @@ async function isKept(target: string, note: string, { sha512 }: UpdateFile, sign
   }
 }
 
+/** Goes on with what an earlier attempt has left. */
 async function fetchFile(
   address: URL,
   target: string,
   { size, sha512 }: UpdateFile,
-  signal: AbortSignal | undefined,
-  onProgress: ((progress: UpdateProgress) => void) | undefined,
+  { signal, onProgress }: DownloadOptions,
 ) {
   const present = await stat(target).catch(() => undefined)
   const start = present && present.size < size ? present.size : 0
