@@ -23,7 +23,7 @@ interface Place {
  * files.
  */
 export async function locate(folder: string, file: string): Promise<Place & { elsewhere: boolean }> {
-  const expanded = file.replace(/^~(?=$|[\\/])/, homedir())
+  const expanded = withHome(file)
   const named = path.resolve(folder, expanded)
   const realFolder = await realpath(folder)
   const elsewhere = path.isAbsolute(expanded) && !isWithin(folder, named) && !isWithin(realFolder, named)
@@ -82,11 +82,16 @@ export async function namesOwnFiles(command: string, folder: string): Promise<bo
     .filter((word) => /[\\/~$]/.test(word))
     // What only the shell knows counts as the number of a process, such as `$PPID`.
     .map((word) => word.replace(/\$\{?(?:env:)?(\w+)\}?/gi, (_, name) => process.env[name] ?? '1'))
-    .map((word) => path.resolve(folder, word.replace(/^~(?=$|[\\/])/, homedir())))
+    .map((word) => path.resolve(folder, withHome(word)))
   // Compared with the home, not with the folder: that may be on a foreign server itself.
   const targetOf = async (place: string) => (isOnForeignServer(place, homedir()) ? place : follow(place))
   const found = await Promise.all([...new Set(places)].map((place) => targetOf(place).then(tellsOwn, () => false)))
   return found.includes(true)
+}
+
+/** As every shell reads `~`. */
+function withHome(file: string): string {
+  return file.replace(/^~(?=$|[\\/])/, homedir())
 }
 
 /** A text may be a search path. */

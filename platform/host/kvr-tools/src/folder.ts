@@ -86,38 +86,44 @@ async function changeOf(ctx: Context, call: Caller, { file, rewrite }: Change) {
   const { target, realFolder, isForeign } = await locate(own ?? homedir(), file)
   if (isForeign) return { target, permission: changeOutside(target) }
   assertUsableName(target)
-  const place = own === undefined ? 'outside' : placeOf(target, realFolder)
   const repository = repositoryAround(target)
-  if (becomesCommand(target) || repository || (await changesInstallation(target, rewrite))) {
-    // Its settings may have been written before there was anything that they count for.
-    const settings = repository ? await settingsOf(repository, target) : ''
-    const detail = (await shownChange(target, rewrite)) + settings
-    if (detail.length > MOST_SHOWN)
-      throw new Error(`The user has to allow this change of ${target}, and can't read that much. Make smaller ones.`)
-    const displayReason = {
-      en: `Change a file from which other programs take commands: ${detail}`,
-      zh: `修改其他程序会从中执行命令的文件：${detail}`,
-    }
-    return { target, permission: { displayReason, detail } }
-  }
+  if (becomesCommand(target) || repository || (await changesInstallation(target, rewrite)))
+    return { target, permission: await changeOfCommands(target, rewrite, repository) }
+  const place = own === undefined ? 'outside' : placeOf(target, realFolder)
   if (place === 'inside') return { target }
   // What programs keep in hidden files can be commands too.
   const isHidden = hiddenFiles(path.parse(target).root)(target)
   const change = isHidden ? await shownChange(target, rewrite) : target
   const detail = change.length > MOST_SHOWN ? target : change
-  const covers = await around('change', target)
-  if (place === 'outside') return { target, permission: { ...changeOutside(detail), covers } }
+  const permission = place === 'outside' ? changeOutside(detail) : changeHidden(detail)
+  return { target, permission: { ...permission, covers: await around('change', target) } }
+}
+
+async function changeOfCommands(target: string, rewrite: Rewrite, repository: string | undefined): Promise<Permission> {
+  // The settings of a repository may have been written before there was anything that they count for.
+  const settings = repository ? await settingsOf(repository, target) : ''
+  const detail = (await shownChange(target, rewrite)) + settings
+  if (detail.length > MOST_SHOWN)
+    throw new Error(`The user has to allow this change of ${target}, and can't read that much. Make smaller ones.`)
   const displayReason = {
-    en: `Change a hidden file of the home folder: ${detail}`,
-    zh: `修改个人文件夹中的隐藏文件：${detail}`,
+    en: `Change a file from which other programs take commands: ${detail}`,
+    zh: `修改其他程序会从中执行命令的文件：${detail}`,
   }
-  return { target, permission: { displayReason, detail, covers } }
+  return { displayReason, detail }
 }
 
 function changeOutside(detail: string): Permission {
   const displayReason = {
     en: `Change a file outside the conversation's folder: ${detail}`,
     zh: `修改会话文件夹以外的文件：${detail}`,
+  }
+  return { displayReason, detail }
+}
+
+function changeHidden(detail: string): Permission {
+  const displayReason = {
+    en: `Change a hidden file of the home folder: ${detail}`,
+    zh: `修改个人文件夹中的隐藏文件：${detail}`,
   }
   return { displayReason, detail }
 }
