@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import path from 'node:path'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
@@ -104,6 +104,18 @@ test('a look at a repository of unknown origin runs none of its programs', async
   gitIn('.')('init', '--quiet', '--bare', path.join(root, 'bare'))
   const inBare = runLocalSiteGit(runtime, ['-C', path.join(root, 'bare'), 'rev-parse', '--git-dir'], root)
   await expect(inBare).rejects.toThrow('bare repository')
+})
+
+test('a site on a stick or a network drive is the user’s, whoever Git takes for the owner', async () => {
+  const runtime = await testGitRuntime()
+  const { root, commit } = testCloud().copy()
+  const head = commit({ new: 'file' })
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
+  const look = (folder: string) => runLocalSiteGit(runtime, ['-C', folder, 'rev-parse', 'HEAD'], folder)
+  expect((await look(root)).trim()).toBe(head)
+  // One that somebody has put around it is still none of the user's.
+  mkdirSync(path.join(root, 'inside'))
+  await expect(look(path.join(root, 'inside'))).rejects.toThrow('dubious ownership')
 })
 
 test('references change together after a last look, or not at all', async () => {
