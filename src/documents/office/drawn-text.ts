@@ -20,7 +20,10 @@ function lineOf(paragraph: XmlNode): string {
     const [equation] = elementsIn(child, 'oMath')
     if (equation) return equationText(equation)
     const text = Array.from(elementsIn(child, 't'), textOf).join('')
-    return withSigns(text, attributeOf(childOf(child, 'rPr', 'sym') ?? child, 'typeface'))
+    const fontOf = (letters: 'latin' | 'sym') => attributeOf(childOf(child, 'rPr', letters) ?? child, 'typeface')
+    // The second font is that of signs alone. Words beside them have another one.
+    const signs = text.replace(/[\uf020-\uf0ff]+/g, (moved) => withSigns(moved, fontOf('sym')))
+    return withSigns(signs, fontOf('latin'))
   })
   return pieces.join('')
 }

@@ -3,6 +3,7 @@ import type { CompoundFile } from './compound-file.ts'
 import { openOldWorkbook } from './excel-password.ts'
 import { Grid } from './grid.ts'
 import { NumberFormats } from './shown-number.ts'
+import { withSigns } from './sign-fonts.ts'
 import type { Sheet } from './workbook.ts'
 
 /** What the records of a workbook tell, by their numbers. */
@@ -18,6 +19,7 @@ const RECORD = {
   texts: 0xfc,
   format: 0x41e,
   olderFormat: 0x1e,
+  font: 0x31,
   style: 0xe0,
   olderStyles: [0x43, 0x243, 0x443],
   sharedText: 0xfd,
@@ -68,7 +70,10 @@ class OldWorkbook {
   readonly #numbers = new NumberFormats()
   /** The number format of each style of cells. */
   readonly #styles: number[] = []
-  #texts: string[] = []
+  readonly #fonts: string[] = []
+  /** The number of the font of each style of cells. */
+  readonly #styleFonts: number[] = []
+  #texts: MarkedText[] = []
   #codePage = 1252
   /** Whether texts say themselves how they are written, as they do since 1997. */
   #isUnicode = false
@@ -109,8 +114,11 @@ class OldWorkbook {
     else if (type === RECORD.format)
       this.#numbers.define(this.#formatId(data.readUInt16LE(0)), this.#longText(data, 2, !this.#isUnicode))
     else if (type === RECORD.olderFormat) this.#numbers.define(this.#formatId(), this.#longText(data, 0, true))
-    else if (type === RECORD.style) this.#styles.push(data.readUInt16LE(2))
-    else if (type === 0x443) this.#styles.push(data[1]!)
+    else if (type === RECORD.font) this.#fonts.push(this.#shortText(data, 14))
+    else if (type === RECORD.style) {
+      this.#styles.push(data.readUInt16LE(2))
+      this.#styleFonts.push(data.readUInt16LE(0))
+    } else if (type === 0x443) this.#styles.push(data[1]!)
     else if (type === 0x243) this.#styles.push(data[1]!)
   }
 
@@ -144,7 +152,7 @@ class OldWorkbook {
       const column = data.readUInt16LE(2)
       const add = (text: string) => grid.add(row, column, text)
       const shown = (value: number, style = data.readUInt16LE(4)) => this.#numbers.show(value, this.#styles[style])
-      if (type === RECORD.sharedText) add(this.#texts[data.readUInt32LE(6)] ?? '')
+      if (type === RECORD.sharedText) add(this.#signsIn(this.#texts[data.readUInt32LE(6)], data.readUInt16LE(4)))
       else if (type === RECORD.text || type === RECORD.markedText) add(this.#longText(data, 6))
       else if (type === RECORD.olderText) add(decodeText(data.subarray(8, 8 + data[7]!), this.#codePage))
       else if (type === RECORD.number) add(shown(data.readDoubleLE(6)))
@@ -164,6 +172,19 @@ class OldWorkbook {
       } else this.#learn(type, data)
     }
     return { cells: grid.rows(), beside }
+  }
+
+  /** What a text shows in a cell of this style. */
+  #signsIn({ text, marks }: MarkedText = { text: '', marks: [] }, style: number): string {
+    const runs = [{ start: 0, font: this.#styleFonts[style] ?? 0 }, ...marks]
+    return (
+      runs
+        // There is no font with the number 4.
+        .map(({ start, font }, index) =>
+          withSigns(text.slice(start, runs[index + 1]?.start), this.#fonts[font > 4 ? font - 1 : font]),
+        )
+        .join('')
+    )
   }
 
   /**
@@ -227,9 +248,15 @@ function shortNumber(data: Buffer, at: number): number {
   return bits & 1 ? value / 100 : value
 }
 
+interface MarkedText {
+  text: string
+  /** Where other fonts than the cell's begin. */
+  marks: { start: number; font: number }[]
+}
+
 /** Texts that many cells share. One that goes on in the next piece says there anew how it is written. */
-function readSharedTexts(data: Buffer, seams: readonly number[]): string[] {
-  const texts: string[] = []
+function readSharedTexts(data: Buffer, seams: readonly number[]): MarkedText[] {
+  const texts: MarkedText[] = []
   const count = data.readUInt32LE(4)
   let at = 8
   let seam = 0
@@ -256,7 +283,13 @@ function readSharedTexts(data: Buffer, seams: readonly number[]): string[] {
       text += data.toString(isWide ? 'utf16le' : 'latin1', at, at + bytes)
       at += bytes
     }
-    texts.push(text)
+    const fonts = Array.from({ length: marks / 4 }, (_, index) => data.subarray(at + index * 4, at + index * 4 + 4))
+    texts.push({
+      text,
+      marks: fonts
+        .filter((mark) => mark.length === 4)
+        .map((mark) => ({ start: mark.readUInt16LE(0), font: mark.readUInt16LE(2) })),
+    })
     at += marks + reading
   }
   return texts

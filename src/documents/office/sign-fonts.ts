@@ -4,6 +4,7 @@ export function signOf(font: string, code: number): string {
   // Word moves their signs to a place that no other letters have.
   const isMoved = code >= 0xf000 && code <= 0xf0ff
   if (/^symbol/i.test(font) && (isMoved || code <= 0xff)) return SYMBOL[place - 0x20] ?? UNKNOWN
+  if (place === 0x20) return ' '
   const signs = /^wingdings\b/i.test(font) && WINGDINGS[/[23]$/.exec(font)?.[0] ?? '1']
   if (signs && (isMoved || code <= 0xff)) return signs[place] ?? UNKNOWN
   return isMoved ? UNKNOWN : String.fromCharCode(code)
@@ -13,9 +14,11 @@ export function isSignFont(font = ''): boolean {
   return /^(symbol|wingdings)\b/i.test(font)
 }
 
-/** Text of one font, with what it shows. */
-export function withSigns(text: string, font: string | undefined): string {
-  return font && isSignFont(font) ? text.replace(/[\uf020-\uf0ff]/g, (sign) => signOf(font, sign.charCodeAt(0))) : text
+/** Text that begins in one font, with what it shows. */
+export function withSigns(text: string, font: string | undefined, length = text.length): string {
+  if (!font || !isSignFont(font)) return text
+  const signs = text.slice(0, length).replace(/[!-\xff\uf020-\uf0ff]/g, (sign) => signOf(font, sign.charCodeAt(0)))
+  return signs + text.slice(length)
 }
 
 /** Says that there is one, which the page shows. */

@@ -4,6 +4,7 @@ import { Grid } from './grid.ts'
 import type { Parts, Relation } from './parts.ts'
 import { mainPart, parsePart, readPart, relationsOf } from './parts.ts'
 import { NumberFormats } from './shown-number.ts'
+import { withSigns } from './sign-fonts.ts'
 import { attributeOf, childOf, childrenOf, elementsIn, parseXml, textOf, unescapeXml } from './xml.ts'
 
 export interface Sheet extends Pick<EnginePage, 'pageNumber' | 'content'> {
@@ -46,6 +47,8 @@ interface Styles {
   numbers: NumberFormats
   /** The number format of each style of cells. */
   formats: number[]
+  /** The font of each style of cells. */
+  fonts: string[]
 }
 
 function readStyles(parts: Parts, part: string | undefined): Styles {
@@ -53,24 +56,46 @@ function readStyles(parts: Parts, part: string | undefined): Styles {
   const numbers = new NumberFormats()
   for (const own of childrenOf(childOf(sheet, 'numFmts'), 'numFmt'))
     numbers.define(Number(attributeOf(own, 'numFmtId')), attributeOf(own, 'formatCode') ?? '')
-  const formats = childrenOf(childOf(sheet, 'cellXfs'), 'xf').map((style) => Number(attributeOf(style, 'numFmtId')))
-  return { numbers, formats }
+  const styles = childrenOf(childOf(sheet, 'cellXfs'), 'xf')
+  const formats = styles.map((style) => Number(attributeOf(style, 'numFmtId')))
+  const names = childrenOf(childOf(sheet, 'fonts'), 'font').map((font) =>
+    attributeOf(childOf(font, 'name') ?? font, 'val'),
+  )
+  const fonts = styles.map((style) => names[Number(attributeOf(style, 'fontId') ?? 0)] ?? '')
+  return { numbers, formats, fonts }
+}
+
+interface CellText {
+  text: string
+  /** So many letters at its beginning have the font of the cell. */
+  plain?: number
 }
 
 /** Texts that many cells can share. */
-function readTexts(xml: string): string[] {
+function readTexts(xml: string): CellText[] {
   const items = xml.matchAll(/<(?:\w+:)?si\b[^>]*?(?:\/>|>(.*?)<\/(?:\w+:)?si>)/gs)
   return Array.from(items, ([, item = '']) => joinedText(item))
 }
 
-function joinedText(xml: string): string {
+function joinedText(xml: string): CellText {
   // How words are read is not part of them.
   const words = xml.includes('rPh') ? xml.replace(/<(?:\w+:)?rPh\b.*?<\/(?:\w+:)?rPh>/gs, '') : xml
-  const text = Array.from(words.matchAll(TEXT), ([, piece = '']) => piece).join('')
+  if (!words.includes('rFont')) return { text: piecesOf(words) }
+  const runs = words.split(/<(?:\w+:)?r\b[^>]*>/).map((run) => {
+    const font = /<(?:\w+:)?rFont\b([^>]*)>/.exec(run)?.[1]
+    return { text: piecesOf(run), font: font && attributeOf({ attributes: font }, 'val') }
+  })
+  const first = runs.findIndex(({ font }) => font)
+  const plain = runs.slice(0, first).reduce((length, { text }) => length + text.length, 0)
+  return { text: runs.map(({ text, font }) => withSigns(text, font)).join(''), plain }
+}
+
+function piecesOf(xml: string): string {
+  const text = Array.from(xml.matchAll(TEXT), ([, piece = '']) => piece).join('')
   return unescapeXml(text).replace(/_x([\da-fA-F]{4})_/g, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
 }
 
-function readSheet(xml: string, texts: readonly string[], { numbers, formats }: Styles) {
+function readSheet(xml: string, texts: readonly CellText[], { numbers, formats, fonts }: Styles) {
   const grid = new Grid()
   const formulas: string[] = []
   let row = -1
@@ -92,12 +117,15 @@ function readSheet(xml: string, texts: readonly string[], { numbers, formats }: 
     grid.add(row, column, shown())
 
     function shown(): string {
-      if (type === 'inlineStr') return joinedText(inside)
-      if (type === 's') return texts[Number(value)] ?? ''
+      const style = Number(attributeOf(cell, 's') ?? 0)
+      const words = type === 'inlineStr' ? joinedText(inside) : type === 's' && texts[Number(value)]
+      if (words) return withSigns(words.text, fonts[style], words.plain)
+      if (type === 's') return ''
       if (type === 'b') return value.trim() === '1' ? 'TRUE' : value && 'FALSE'
       const number = Number(value)
-      if (type === 'str' || type === 'e' || type === 'd' || !value.trim() || Number.isNaN(number)) return value
-      return numbers.show(number, formats[Number(attributeOf(cell, 's') ?? 0)])
+      if (type === 'str') return withSigns(value, fonts[style])
+      if (type === 'e' || type === 'd' || !value.trim() || Number.isNaN(number)) return value
+      return numbers.show(number, formats[style])
     }
   }
   return { cells: grid.rows(), formulas: formulas.join('\n') }
