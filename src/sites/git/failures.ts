@@ -122,6 +122,16 @@ const FAILURES: [pattern: RegExp, failure: (message: string, stderr: string) => 
       )
     },
   ],
+  // Its settings and hooks are programs, which would run as this user.
+  [
+    /dubious ownership in repository at '(.+)'/,
+    (_message, stderr) => {
+      const folder = /dubious ownership in repository at '(.+)'/.exec(stderr)?.[1] ?? ''
+      return new LocalSiteGitWorkflowError(
+        `Git 认为此项目属于另一个系统用户，因此没有使用它：${folder}。如果您信任其中的内容，请在终端运行：git config --global --add safe.directory "${folder}"，然后重试。`,
+      )
+    },
+  ],
   // Of a cloud without LFS.
   [
     /repository or object not found: \S+\/info\/lfs\//i,

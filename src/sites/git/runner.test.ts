@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import path from 'node:path'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
@@ -106,18 +106,6 @@ test('a look at a repository of unknown origin runs none of its programs', async
   await expect(inBare).rejects.toThrow('bare repository')
 })
 
-test('a site on a stick or a network drive is the user’s, whoever Git takes for the owner', async () => {
-  const runtime = await testGitRuntime()
-  const { root, commit } = testCloud().copy()
-  const head = commit({ new: 'file' })
-  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
-  const look = (folder: string) => runLocalSiteGit(runtime, ['-C', folder, 'rev-parse', 'HEAD'], folder)
-  expect((await look(root)).trim()).toBe(head)
-  // One that somebody has put around it is still none of the user's.
-  mkdirSync(path.join(root, 'inside'))
-  await expect(look(path.join(root, 'inside'))).rejects.toThrow('dubious ownership')
-})
-
 test('references change together after a last look, or not at all', async () => {
   const runtime = await testGitRuntime()
   const { root, git, commit } = testCloud().copy()
@@ -221,6 +209,14 @@ test('whoever has another Git at work, or what one has left, reads which lock th
     (cause) => cause,
   )
   for (const failure of [own, ofGit]) expect(localSiteGitFailureHint(failure)).toMatch(`请删除：${lock}`)
+})
+
+test('a repository of another user of the computer runs nothing, and says how to trust it', async () => {
+  const runtime = await testGitRuntime()
+  const { root } = testCloud().copy()
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
+  const looking = runLocalSiteGit(runtime, ['-C', root, 'status'], root)
+  await expect(looking).rejects.toThrow(`git config --global --add safe.directory "${root}"`)
 })
 
 test('the trace is for its owner alone, and starts anew once it is larger than 2 MiB', async () => {

@@ -138,14 +138,14 @@ const SETTINGS = {
   'maintenance.autoDetach': 'false',
 }
 
-function settingsFor(folder: string): Record<string, string> {
-  // Git takes files on many sticks and network drives for somebody else's. The user has made this folder a site.
-  const settings = Object.entries({ ...SETTINGS, 'safe.directory': folder.replaceAll(path.sep, '/') })
-  const variables = settings.flatMap(([key, value], index) => [
-    [`GIT_CONFIG_KEY_${index}`, key],
-    [`GIT_CONFIG_VALUE_${index}`, value],
-  ])
-  return { GIT_CONFIG_COUNT: `${settings.length}`, ...Object.fromEntries(variables) }
+const SETTINGS_ENV = {
+  GIT_CONFIG_COUNT: `${Object.keys(SETTINGS).length}`,
+  ...Object.fromEntries(
+    Object.entries(SETTINGS).flatMap(([key, value], index) => [
+      [`GIT_CONFIG_KEY_${index}`, key],
+      [`GIT_CONFIG_VALUE_${index}`, value],
+    ]),
+  ),
 }
 
 function start({ runtime, args, cwd, options }: GitCommand, deadline: AbortSignal): SubprocessHandle {
@@ -155,7 +155,7 @@ function start({ runtime, args, cwd, options }: GitCommand, deadline: AbortSigna
     ...Object.fromEntries(siteGitEnvironment(bootstrap, options.interactive)),
     GIT_OPTIONAL_LOCKS: '0',
     ...SITE_GIT_MANNERS,
-    ...settingsFor(folderOf(gitCommandLabel(args), args, cwd)),
+    ...SETTINGS_ENV,
     ...(indexFile !== undefined && { GIT_INDEX_FILE: indexFile }),
     ...(idleTimeoutMs !== undefined && { LC_ALL: 'C', GIT_PROGRESS_DELAY: '0' }),
     ...(traceLogFile && { GIT_TRACE: traceLogFile }),
