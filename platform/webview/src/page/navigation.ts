@@ -22,7 +22,7 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
     // The frame itself, or whoever of another site in this page changes it.
     const frame = frames.find(frameId)
     frames.requested.set(frameId, frame?.isMain === root.isMain ? (frame ?? root) : root)
-    if (frames.find(frameId)?.isMain) page.leaving = true
+    if (frames.find(frameId)?.isMain) page.departure.isUnderWay = true
   })
   session.on('Page.frameStartedNavigating', ({ frameId, loaderId, url, navigationType }) => {
     if (isWaitingRoom(url)) return
@@ -34,13 +34,13 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
       if (frame) frame.next = loaderId
       page.session.hearRequests(session, true)
     }
-    if (mainFrame && !sameDocument) page.leaving = true
+    if (mainFrame && !sameDocument) page.departure.isUnderWay = true
     page.emit('navigationStarted', { url: fromBrowser(url), mainFrame, sameDocument })
   })
   session.on('Page.frameNavigated', async ({ frame }) => {
     if (!frames.navigated(frame).isMain) return
-    page.leaving = false
-    page.mayLeave = undefined
+    page.departure.isUnderWay = false
+    page.departure.permission = undefined
     await page.history.read()
     page.emit('navigated', { url: page.url })
   })

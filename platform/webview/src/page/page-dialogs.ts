@@ -15,13 +15,13 @@ export function watchDialogs(page: DesktopPage, session: ProtocolSession, host: 
       // ask the user. So the browser goes on, and the request for the next document waits for them.
       answer(true)
       const { promise, resolve } = Promise.withResolvers<boolean>()
-      if (page.emit('dialog', { type, message, suggestion: '', answer: resolve })) page.mayLeave = promise
+      if (page.emit('dialog', { type, message, suggestion: '', answer: resolve })) page.departure.permission = promise
       return
     }
     if (type === 'beforeunload') {
-      const closes = !page.leaving && host!.mayClose()
-      const leaves = page.leaving || closes
-      page.leaving = false
+      const closes = !page.departure.isUnderWay && host!.mayClose()
+      const leaves = page.departure.isUnderWay || closes
+      page.departure.isUnderWay = false
       if (closes) await (await page.browser).outliveWindow(page.mainFrame.id)
       return answer(leaves)
     }

@@ -9,6 +9,7 @@ import { appEvents, identity, pages } from '../runtime.ts'
 import type { StorageSession } from '../session.ts'
 import { watchConsole } from './console.ts'
 import { ProtocolClient } from './debugger.ts'
+import { Departure } from './departure.ts'
 import type { PageFrame } from './frames.ts'
 import { FrameTree } from './frames.ts'
 import { PageHistory } from './history.ts'
@@ -18,7 +19,7 @@ import { EDITING } from './manners.ts'
 import { watchNavigation } from './navigation.ts'
 import { ABORTED, LoadError, loadFailure } from './net-errors.ts'
 import { watchDialogs } from './page-dialogs.ts'
-import { fromBrowser, toBrowser } from './private-address.ts'
+import { toBrowser } from './private-address.ts'
 import { watchRequests } from './requests.ts'
 import { SignIn } from './sign-in.ts'
 import type { BridgeScript } from './world-link.ts'
@@ -30,9 +31,6 @@ const FIRST_FILE_MS = 1500
 
 /** So long browsers listen to a page that its user has touched. */
 const TOUCH_MS = 5000
-
-/** Nothing lies there: a page that begins to go there is only asked whether it may go. */
-const NOWHERE = 'nowhere://page/'
 
 /** What a window does for the page that it shows. A page without one answers for itself. */
 export interface PageHost {
@@ -54,13 +52,10 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   readonly browser: Promise<Browser>
   readonly frames = new FrameTree()
   readonly history = new PageHistory(this)
+  readonly departure = new Departure()
   readonly signIn = new SignIn()
   /** Resolves when the browser has the page, and rejects when it could not be opened. */
   readonly opened: Promise<OpenedPage>
-  /** The main frame leaves its document for another one, so the page isn't closing. */
-  leaving = false
-  /** What its user says to that while they are asked, until the request for the other one has taken it. */
-  mayLeave: Promise<boolean> | undefined
   /** It stands still until somebody has answered it. */
   asking = false
   title = ''
@@ -74,7 +69,6 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   used = () => {}
 
   readonly #host: PageHost | undefined
-  #answerClosing = (_agrees: boolean) => {}
   readonly #world = new WorldLink(this.frames, (frame, message) => this.#hear(frame, message))
   #fixedTitle: string | undefined
   #crashed = false
@@ -146,13 +140,8 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
     this.#go(1)
   }
 
-  async mayClose(): Promise<boolean> {
-    const { promise, resolve } = Promise.withResolvers<boolean>()
-    this.#answerClosing = resolve
-    await this.load(NOWHERE)
-    // Where nothing was asked for, another load has overtaken this one.
-    resolve(false)
-    return await promise
+  mayClose(): Promise<boolean> {
+    return this.departure.ask((url) => this.load(url))
   }
 
   close() {
@@ -266,21 +255,10 @@ export class DesktopPage extends Emitter<PageEvents> implements Page {
   }
 
   stoppedLoading() {
-    this.leaving = false
+    this.departure.isUnderWay = false
     if (!this.loading) return
     this.loading = false
     this.emit('loadStopped', undefined)
-  }
-
-  /** Whether another document may be fetched in the place of this one, also when its user has to be asked. */
-  async isLetGo(next: string): Promise<boolean> {
-    const { mayLeave = true } = this
-    this.mayLeave = undefined
-    const agrees = await mayLeave
-    if (!agrees) this.leaving = false
-    if (fromBrowser(next) !== NOWHERE) return agrees
-    this.#answerClosing(agrees)
-    return false
   }
 
   crashed(status: string, exitCode: number) {

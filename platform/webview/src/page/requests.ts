@@ -70,9 +70,9 @@ export function watchRequests(page: DesktopPage, session: ProtocolSession, root:
     const url = fromBrowser(request.url)
     const details = { url, mainFrame: frame.isMain, frame, initiator, redirect }
     // Behind all that is known of this request: the next one may come meanwhile.
-    if (isDocument && !(await page.isLetGo(request.url))) return fail(requestId, 'Aborted')
+    if (isDocument && !(await page.departure.allows(request.url))) return fail(requestId, 'Aborted')
     if (asked && cancelled(details, (event) => page.emit('willNavigate', event))) {
-      if (frame.isMain) page.leaving = false
+      if (frame.isMain) page.departure.isUnderWay = false
       return fail(requestId, 'Aborted')
     }
     const { method } = request
