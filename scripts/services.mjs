@@ -25,8 +25,10 @@ process.on('SIGINT', () => undefined)
 process.once('disconnect', () => services.close())
 tell(`Sign in as ${username} with the password ${password}. What is sent to a phone, as to ${phone}, appears here.`)
 tell(`For the sites in the cloud, ${username} is the account on AtomGit, too.`)
-if (spawnSync('git', ['--version']).error)
-  tell('Git is not installed, so no site can get into the cloud. Install it, then start the demo again.')
+// Older ones answer within a transaction only when it is over.
+const [, major, minor] = /(\d+)\.(\d+)/.exec(spawnSync('git', ['--version'], { encoding: 'utf8' }).stdout) ?? []
+if (!(Number(major) > 2 || Number(minor) >= 34))
+  tell('To get a site into the cloud, install Git 2.34 or newer, then start the demo again.')
 const [{ id, name }] = accounts.organisations.of(accounts.byPhone(phone).id)
 tell(`Whoever registers may join ${name} with the invitation code ${accounts.organisations.get(id).inviteCode}.`)
 process.send({
