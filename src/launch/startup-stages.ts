@@ -263,6 +263,7 @@ async function composeProfile(
       ),
     )
   const prepared = await compose().catch(async (error) => {
+    // A profile from a backup or a cloud drive may have come without its packages. They are installed then.
     if (!(error instanceof PackageOverlayNotFoundError) || !lacksPackages(profileDir)) throw error
     await installRestoredPackages(installation, logger)
     return await compose()
