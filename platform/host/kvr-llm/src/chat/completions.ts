@@ -21,7 +21,7 @@ const LESS = 0.6
  */
 const MOST_ROOM = 4 * 1024 * 1024
 
-/** What a request shows of its conversation. */
+/** What a request shows of its conversation, and who follows it. */
 export interface Sight {
   /** Data addresses of images by attachment id, the latest first. */
   images: ReadonlyMap<string, string>
@@ -75,11 +75,8 @@ async function broken({ refusal }: BrokenAnswer, target: Target, { model, signal
 }
 
 /** Asks in another way when the endpoint refuses a part of the request. */
-async function ask(
-  target: Target,
-  request: LlmRequest,
-  { manners, answered, hasMoved, ...sight }: Sight,
-): Promise<Choices> {
+async function ask(target: Target, request: LlmRequest, sight: Sight): Promise<Choices> {
+  const { manners, answered, hasMoved } = sight
   let { images } = sight
   let room = manners.room ?? MOST_ROOM
   let learntRoom: number | undefined

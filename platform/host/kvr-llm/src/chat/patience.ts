@@ -13,12 +13,12 @@ import { isLasting, refusalError } from './refusals.ts'
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 30_000
 /** Work that was begun at home goes on where the journey ends. */
-const LONGEST_JOURNEY_MS = 24 * 60 * 60 * 1000
+const LONGEST_OFFLINE_MS = 24 * 60 * 60 * 1000
 
 interface Asking {
   request: Pick<LlmRequest, 'model' | 'signal' | 'delayed'>
   answered: (response: Response) => void
-  /** It has answered before. */
+  /** The endpoint has answered before. */
   isKnown: boolean | undefined
   /** Its user has given it another address meanwhile. */
   hasMoved: () => boolean
@@ -37,8 +37,8 @@ export async function askPatiently(
 ): Promise<Opened> {
   const { signal, delayed } = request
   const began = performance.now()
-  const staysPatient = isKnown === true && delayed !== undefined
-  let isJourney = false
+  const waitsForNetwork = isKnown === true && delayed !== undefined
+  let isOffline = false
   for (let pause = FIRST_PAUSE_MS; ; pause *= 2) {
     const asked = performance.now()
     try {
@@ -47,20 +47,20 @@ export async function askPatiently(
       throw await busy(opened.refusal, target, request)
     } catch (thrown) {
       signal.throwIfAborted()
-      const error = thrown instanceof Unreachable ? unreachable(target, thrown.code, staysPatient) : thrown
+      const error = thrown instanceof Unreachable ? unreachable(target, thrown.code, waitsForNetwork) : thrown
       if (!(error instanceof AnswerError && error.again)) throw error
       const now = performance.now()
       const isAway = thrown instanceof Unreachable && !mayHaveWorked(thrown.code, now - asked)
-      const wasJourney = isJourney
-      isJourney = staysPatient && isAway && now - began < LONGEST_JOURNEY_MS
+      const wasOffline = isOffline
+      isOffline = waitsForNetwork && isAway && now - began < LONGEST_OFFLINE_MS
       // A service that is back may be busy with all who have waited for it.
-      if (wasJourney && !isJourney) pause = FIRST_PAUSE_MS
+      if (wasOffline && !isOffline) pause = FIRST_PAUSE_MS
       // A large model takes minutes to come into a machine's memory.
-      if (pause > LONGEST_PAUSE_MS && !isJourney && !/loading/i.test(error.words))
+      if (pause > LONGEST_PAUSE_MS && !isOffline && !/loading/i.test(error.words))
         throw new AnswerError(error.message, undefined, error.words)
       delayed?.(error.words)
       await pauseFor(Math.min(error.again.pauseMs ?? pause, LONGEST_PAUSE_MS), signal)
-      // Whoever asks again asks there.
+      // Whoever asks again asks at the new address.
       if (hasMoved()) throw error
     }
   }
@@ -77,7 +77,7 @@ async function busy(refusal: Refusal, target: Target, { model, signal }: Asking[
   return new AnswerError(message, { pauseMs: Number.isNaN(seconds) ? undefined : seconds * 1000 }, words)
 }
 
-function unreachable({ name, baseUrl }: Target, code: string | undefined, staysPatient = false): AnswerError {
+function unreachable({ name, baseUrl }: Target, code: string | undefined, waitsForNetwork: boolean): AnswerError {
   const address = shownAddress(baseUrl)
   // Whoever waits should know at once: nobody listens there, nobody answers for minutes, or nobody is trusted.
   if (code === 'UND_ERR_HEADERS_TIMEOUT') return new AnswerError(`${name} did not answer in time.`)
@@ -85,7 +85,7 @@ function unreachable({ name, baseUrl }: Target, code: string | undefined, staysP
     return new AnswerError(
       `This computer does not trust the certificate of ${name} (${code}). Whoever runs the service can tell how to install it.`,
       // Networks of hotels answer in everybody's place until their guest has signed in.
-      staysPatient ? {} : undefined,
+      waitsForNetwork ? {} : undefined,
     )
   }
   const sentence = `${name} cannot be reached at ${address}${code ? ` (${code})` : ''}.`
