@@ -35,7 +35,7 @@ import { type LocalSiteView, SiteViews } from './views.ts'
  * rest of the application; code that works on sites itself takes the owner that it needs.
  */
 export class LocalSitesService {
-  /** Of all that is remembered of sites. */
+  /** The folder of everything that is remembered of sites. */
   readonly home: string
   readonly ownership: SiteOwnership
   readonly holds: ProjectHolds

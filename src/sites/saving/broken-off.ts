@@ -15,7 +15,7 @@ const Note = z.object({ id: z.string(), accountId: z.string(), tenantId: z.strin
 export type BrokenOffSave = Pick<z.infer<typeof Note>, 'id' | 'startedAt'>
 
 interface Project {
-  /** Of all that is remembered of sites. */
+  /** The folder of everything that is remembered of sites. */
   home: string
   root: string
 }
