@@ -3,10 +3,11 @@ import { useStore } from '@kestrove-ai/kvr-client-store'
 import { Button, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useState } from 'react'
 import { useAttempt } from '../pages/use-attempt.ts'
-import { oneByOne } from './one-by-one.ts'
+import { isDone, isUnderWay, type SiteSave } from './save-state.ts'
 import { wordsOf } from './save-words.ts'
-import { isDone, isUnderWay, type MergePlan, type SiteSave, type SiteSaves } from './site-saves.ts'
-import { askRepository, type LocalSite } from './sites-api.ts'
+import type { MergePlan, SiteSaves } from './site-saves.ts'
+import type { LocalSite } from './sites-api.ts'
+import { useChanges } from './use-changes.ts'
 
 interface SaveDialogProps {
   t: Translate
@@ -59,44 +60,6 @@ export function SaveWords({ t, root, saves }: Pick<SaveDialogProps, 't' | 'saves
   const isChanged = useChanges(root, save !== undefined && isDone(save))
   useEffect(() => void saves.remember(root), [root, saves])
   return save && <span className="velquarin-site-state">{isChanged ? t('save.since') : wordsOf(t, save)}</span>
-}
-
-const CHANGES_MS = 60_000
-
-/** Whether a site that was saved has something new since. */
-function useChanges(root: string, isSaved: boolean): boolean {
-  const [isChanged, setChanged] = useState(false)
-  useEffect(() => {
-    setChanged(false)
-    if (!isSaved) return
-    let isOver = false
-    let isAwaited = false
-    let isLooking = false
-    const look = async () => {
-      isAwaited = false
-      if (isOver || document.hidden) return
-      const { repo } = await askRepository<{ repo?: { changed: number; ahead: number } }>({ action: 'status', root })
-      if (!isOver) setChanged(repo !== undefined && repo.changed + repo.ahead > 0)
-    }
-    const lookQuietly = async () => {
-      isAwaited = true
-      // Whoever changes windows all the time, or has a site on a drive that is gone, would have them gather.
-      if (isLooking) return
-      isLooking = true
-      while (isAwaited) await oneByOne(look).catch(() => undefined)
-      isLooking = false
-    }
-    void lookQuietly()
-    const timer = setInterval(lookQuietly, CHANGES_MS)
-    // Whoever comes back from another program may have changed it there.
-    window.addEventListener('focus', lookQuietly)
-    return () => {
-      isOver = true
-      clearInterval(timer)
-      window.removeEventListener('focus', lookQuietly)
-    }
-  }, [root, isSaved])
-  return isChanged
 }
 
 interface HelpProps extends Pick<SaveDialogProps, 't' | 'saves'> {

@@ -2,8 +2,8 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import { named, Toast } from '@kestrove-ai/kvr-client-ui-primitives'
+import { isDone, type SiteSave } from './save-state.ts'
 import { wordsOf } from './save-words.ts'
-import { isDone, type SiteSave } from './site-saves.ts'
 
 const SHOWN_MS = 10_000
 

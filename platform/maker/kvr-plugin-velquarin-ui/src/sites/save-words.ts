@@ -1,5 +1,5 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
-import { isDone, type SaveTask, type SiteSave } from './site-saves.ts'
+import { isDone, type SaveTask, type SiteSave } from './save-state.ts'
 
 /** How a save stands, for the user. What went wrong, and merges, are told in the words of the host, which speaks Chinese. */
 export function wordsOf(t: Translate, save: SiteSave): string {

@@ -4,35 +4,9 @@ import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
 import { oneByOne } from './one-by-one.ts'
 import { tellElsewhere } from './save-notice.tsx'
+import { isDone, isUnderWay, type MergeTask, type SaveTask, type SiteSave } from './save-state.ts'
 import { conversationAbout } from './site-conversation.ts'
 import { askRepository } from './sites-api.ts'
-
-/** How the last save of a site stands, or the merge that it has led to. */
-export type SiteSave = { kind: 'save'; task: SaveTask } | { kind: 'merge'; task: MergeTask }
-
-export interface SaveTask {
-  id: string
-  state: 'running' | 'saved' | 'failed' | 'cancelled'
-  phase: string
-  /** In the host's words, as is that of a merge. */
-  message?: string
-  /** All was in the cloud already. */
-  unchanged?: boolean
-  dependenciesPending?: boolean
-  diagnosticAvailable?: boolean
-  integration?: { token: string; sessionId?: string }
-  /** An agent can merge what stands in the way. */
-  integrationAvailable?: boolean
-}
-
-interface MergeTask {
-  id: string
-  sessionId: string
-  phase: string
-  message: string
-  /** The save that the merge made possible. */
-  saveTask?: SaveTask
-}
 
 /** What the user agrees to before an agent merges. */
 export interface MergePlan {
@@ -42,16 +16,7 @@ export interface MergePlan {
 }
 
 const STATUS = { merge: 'integration-status', save: 'save-status' } as const
-const MERGING = ['running', 'cancelling', 'verifying', 'resuming']
 const LOOK_MS = 700
-
-export function isUnderWay({ kind, task }: SiteSave): boolean {
-  return kind === 'save' ? task.state === 'running' : MERGING.includes(task.phase)
-}
-
-export function isDone({ kind, task }: SiteSave): boolean {
-  return kind === 'save' ? task.state === 'saved' : task.phase === 'completed'
-}
 
 /** Saves sites, each in a conversation about it. What is under way is followed to its end, whatever the user looks at. */
 export class SiteSaves {

@@ -1,0 +1,36 @@
+/** How the last save of a site stands, or the merge that it has led to. */
+export type SiteSave = { kind: 'save'; task: SaveTask } | { kind: 'merge'; task: MergeTask }
+
+export interface SaveTask {
+  id: string
+  state: 'running' | 'saved' | 'failed' | 'cancelled'
+  phase: string
+  /** In the host's words, as is that of a merge. */
+  message?: string
+  /** All was in the cloud already. */
+  unchanged?: boolean
+  dependenciesPending?: boolean
+  diagnosticAvailable?: boolean
+  integration?: { token: string; sessionId?: string }
+  /** An agent can merge what stands in the way. */
+  integrationAvailable?: boolean
+}
+
+export interface MergeTask {
+  id: string
+  sessionId: string
+  phase: string
+  message: string
+  /** The save that the merge made possible. */
+  saveTask?: SaveTask
+}
+
+const MERGING = ['running', 'cancelling', 'verifying', 'resuming']
+
+export function isUnderWay({ kind, task }: SiteSave): boolean {
+  return kind === 'save' ? task.state === 'running' : MERGING.includes(task.phase)
+}
+
+export function isDone({ kind, task }: SiteSave): boolean {
+  return kind === 'save' ? task.state === 'saved' : task.phase === 'completed'
+}
