@@ -27,34 +27,9 @@ export function ComposerField({ input, writing, field, onCaret, ...rest }: Compo
     const area = field.current!
     if (area.value !== text) area.value = text
   })
-  const selection = useRef<[start: number, end: number]>([0, 0])
   useEditing(input, field, pieces)
+  useCaret(field, pieces, onCaret)
 
-  const follow = useEffectEvent(() => {
-    const area = field.current!
-    // While the mouse is still selecting, nothing may move the selection.
-    if (document.activeElement !== area || area.matches(':active')) return
-    const [startBefore, endBefore] = selection.current
-    let start = area.selectionStart
-    let end = area.selectionEnd
-    const isCaret = start === end
-    end = outsideReferences(pieces, end, endBefore)
-    start = isCaret ? end : outsideReferences(pieces, start, startBefore)
-    if (start !== area.selectionStart || end !== area.selectionEnd)
-      area.setSelectionRange(start, end, area.selectionDirection)
-    selection.current = [start, end]
-    onCaret(end)
-  })
-  // React's own event never comes to a field that got the focus while the page was being drawn, as after a card was
-  // answered or a dialog closed.
-  useEffect(() => {
-    // "selectionchange" comes late: keys that follow each other quickly have moved the caret again by then.
-    const types = ['selectionchange', 'keydown', 'keyup', 'mouseup']
-    for (const type of types) document.addEventListener(type, follow)
-    return () => {
-      for (const type of types) document.removeEventListener(type, follow)
-    }
-  }, [])
   const copy = (event: React.ClipboardEvent<HTMLTextAreaElement>) => {
     const { selectionStart, selectionEnd } = event.currentTarget
     if (!hasReferences || selectionStart === selectionEnd) return
@@ -128,6 +103,40 @@ function useEditing(input: ComposerInput, field: RefObject<HTMLTextAreaElement |
       input.editField = undefined
     }
   }, [input, field])
+}
+
+/** Keeps the caret and the selection out of references, which are one sign each, and tells where the caret is. */
+function useCaret(
+  field: RefObject<HTMLTextAreaElement | null>,
+  pieces: readonly Piece[],
+  onCaret: (place: number) => void,
+) {
+  const selection = useRef<[start: number, end: number]>([0, 0])
+  const follow = useEffectEvent(() => {
+    const area = field.current!
+    // While the mouse is still selecting, nothing may move the selection.
+    if (document.activeElement !== area || area.matches(':active')) return
+    const [startBefore, endBefore] = selection.current
+    let start = area.selectionStart
+    let end = area.selectionEnd
+    const isCaret = start === end
+    end = outsideReferences(pieces, end, endBefore)
+    start = isCaret ? end : outsideReferences(pieces, start, startBefore)
+    if (start !== area.selectionStart || end !== area.selectionEnd)
+      area.setSelectionRange(start, end, area.selectionDirection)
+    selection.current = [start, end]
+    onCaret(end)
+  })
+  // React's own event never comes to a field that got the focus while the page was being drawn, as after a card was
+  // answered or a dialog closed.
+  useEffect(() => {
+    // "selectionchange" comes late: keys that follow each other quickly have moved the caret again by then.
+    const types = ['selectionchange', 'keydown', 'keyup', 'mouseup']
+    for (const type of types) document.addEventListener(type, follow)
+    return () => {
+      for (const type of types) document.removeEventListener(type, follow)
+    }
+  }, [])
 }
 
 function referenceAt(
