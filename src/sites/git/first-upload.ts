@@ -10,6 +10,7 @@ import { duringChange } from './change-folder.ts'
 import { missingIdentity, settingIn } from './config.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
 import { folderIdentity, isPresent } from './folder-identity.ts'
+import { foldersOf, pathsIn } from './listed-paths.ts'
 import { refuse } from './refuse.ts'
 import { runLocalSiteGit } from './runner.ts'
 import { assertNoSiteSaveRecovery } from './save-journal.ts'
@@ -21,7 +22,7 @@ import {
   type LocalSiteUploadInput,
   OTHER_REPOSITORY,
 } from './upload-runner.ts'
-import { adoptedUploadTree, assertNoNewSubmodules, foldersOf, newUploadTree, pathsIn } from './upload-tree.ts'
+import { adoptedUploadTree, assertNoNewSubmodules, newUploadTree } from './upload-tree.ts'
 import { syncFiles } from './written-files.ts'
 
 const IGNORED = ['node_modules/', 'dist/', '.astro/', '.env', '.env.*', '!.env.example', '.DS_Store']

@@ -2,9 +2,9 @@ import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { lineOf } from './answers.ts'
 import { filesInTheWay } from './failures.ts'
+import { foldersOf, pathsIn } from './listed-paths.ts'
 import { refuse } from './refuse.ts'
 import type { RunGit } from './unfinished-operation.ts'
-import { foldersOf, pathsIn } from './upload-tree.ts'
 
 /**
  * Refuses a merge that would write over files which Git ignores here: they are in no commit, so that nobody could bring

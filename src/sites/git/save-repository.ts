@@ -7,11 +7,11 @@ import { configFlag, INTO_ONE_PACK } from './config.ts'
 import { NO_SUBMODULES } from './failures.ts'
 import { folderIdentity, isPresent } from './folder-identity.ts'
 import { findClashes, findFormerNames } from './letter-case.ts'
+import { pathsIn } from './listed-paths.ts'
 import { refuse } from './refuse.ts'
 import type { LocalSiteGitRunOptions } from './runner.ts'
 import { assertNoSiteSaveRecovery } from './save-journal.ts'
 import { readGitDir } from './unfinished-operation.ts'
-import { pathsIn } from './upload-tree.ts'
 import { snapshotHash } from './worktree-snapshot.ts'
 
 /** A linked site whose repository is changed, by somebody who may do so. */

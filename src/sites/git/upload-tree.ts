@@ -4,9 +4,12 @@ import { duringChange } from './change-folder.ts'
 import { configFlag, INTO_ONE_PACK } from './config.ts'
 import { NO_SUBMODULES } from './failures.ts'
 import { isPresent } from './folder-identity.ts'
+import { foldersOf, pathsIn } from './listed-paths.ts'
 import { refuse } from './refuse.ts'
 import { copyTimes } from './save-repository.ts'
 import type { CloudGit } from './upload-runner.ts'
+
+export { foldersOf, pathsIn }
 
 /** What a first upload commits. */
 export interface UploadTree {
@@ -67,16 +70,7 @@ export async function assertNoNewSubmodules({ run }: CloudGit, tree: string, bas
   if ((await linksIn(tree)).some((link) => !known.includes(link))) refuse(NO_SUBMODULES)
 }
 
-export function pathsIn(answer: string): string[] {
-  return answer.split('\0').filter(Boolean)
-}
-
 /** An entry of a tree is a mode, a type and an id, then a tab and the file. */
 function fileOf(entry: string): string {
   return entry.slice(entry.indexOf('\t') + 1)
-}
-
-export function foldersOf(file: string): string[] {
-  const parts = file.split('/').slice(0, -1)
-  return parts.map((_, index) => parts.slice(0, index + 1).join('/'))
 }
