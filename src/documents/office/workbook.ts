@@ -27,11 +27,16 @@ export function readWorkbook(parts: Parts): Sheet[] {
   const styles = readStyles(parts, partOf('styles'))
   const dates = attributeOf(childOf(workbook, 'workbookPr') ?? { attributes: '' }, 'date1904')
   styles.numbers.isFrom1904 = dates === '1' || dates === 'true'
-  const texts = readTexts(readPart(parts, partOf('sharedStrings')))
+  const calculation = attributeOf(childOf(workbook, 'calcPr') ?? { attributes: '' }, 'fullCalcOnLoad')
+  const book = {
+    ...styles,
+    texts: readTexts(readPart(parts, partOf('sharedStrings'))),
+    isUncalculated: calculation === '1' || calculation === 'true',
+  }
 
   return childrenOf(childOf(workbook, 'sheets'), 'sheet').map((sheet, index) => {
     const part = relations.find(({ id }) => id === attributeOf(sheet, 'id'))?.part ?? ''
-    const read = readSheet(readPart(parts, part), texts, styles)
+    const read = readSheet(readPart(parts, part), book)
     const beside = besideCells(parts, relationsOf(parts, part))
     const lines = [...read.cells.map((row) => row.join('\t')), ...beside]
     return {
@@ -49,6 +54,12 @@ interface Styles {
   formats: number[]
   /** The font of each style of cells. */
   fonts: string[]
+}
+
+interface Book extends Styles {
+  texts: readonly CellText[]
+  /** Its formulas wait for a program that calculates. */
+  isUncalculated: boolean
 }
 
 function readStyles(parts: Parts, part: string | undefined): Styles {
@@ -95,7 +106,7 @@ function piecesOf(xml: string): string {
   return unescapeXml(text).replace(/_x([\da-fA-F]{4})_/g, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
 }
 
-function readSheet(xml: string, texts: readonly CellText[], { numbers, formats, fonts }: Styles) {
+function readSheet(xml: string, { texts, numbers, formats, fonts, isUncalculated }: Book) {
   const grid = new Grid()
   const formulas: string[] = []
   let row = -1
@@ -117,6 +128,9 @@ function readSheet(xml: string, texts: readonly CellText[], { numbers, formats, 
     grid.add(row, column, shown())
 
     function shown(): string {
+      // Many programs that write workbooks don't calculate, and leave nothing or a 0 where Excel is to do so.
+      const isOpen = !value && type !== 'str'
+      if (formula && (isOpen || (isUncalculated && value === '0'))) return `=${unescapeXml(formula)}`
       const style = Number(attributeOf(cell, 's') ?? 0)
       const words = type === 'inlineStr' ? joinedText(inside) : type === 's' && texts[Number(value)]
       if (words) return withSigns(words.text, fonts[style], words.plain)
