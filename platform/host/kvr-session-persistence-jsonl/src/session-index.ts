@@ -101,7 +101,7 @@ export class SessionIndex {
   }
 
   async unmark(id: string): Promise<void> {
-    await rm(this.#markOf(id), { force: true })
+    await rm(this.#markOf(id), { force: true, maxRetries: 5 })
   }
 
   #inTurn(work: () => Promise<void>): Promise<void> {
