@@ -5,6 +5,7 @@ import { ListNumbers } from './list-numbers.ts'
 import type { Parts, Relation } from './parts.ts'
 import { mainPart, parsePart, relationsOf } from './parts.ts'
 import { signOf, withSigns } from './sign-fonts.ts'
+import { webPageText } from './web-page.ts'
 import type { XmlNode } from './xml.ts'
 import { attributeOf, childOf, elementsIn, textOf } from './xml.ts'
 
@@ -80,8 +81,16 @@ class Letter {
       if (typeof child === 'string' || PASSED_OVER.has(child.name)) return []
       if (child.name === 'tbl') return this.#table(child)
       if (child.name === 'p') return this.#paragraph(child)
+      if (child.name === 'altChunk') return [this.#webPage(attributeOf(child, 'id'))]
       return this.#blocks(child.name === 'AlternateContent' ? chosen(child) : child)
     })
+  }
+
+  /** Stands in the letter as it is until Word saves it anew. */
+  #webPage(id: string | undefined): string {
+    const { part = '' } = this.#context.relations.find((relation) => relation.id === id) ?? {}
+    const page = this.#parts[part]
+    return page && !part.endsWith('.xml') ? webPageText(page) : UNREAD_OBJECT
   }
 
   #paragraph(paragraph: XmlNode): string[] {

@@ -175,6 +175,24 @@ test('signs, ticked boxes and equations of a letter say what they show', () => {
   expect(content).toBe('5 ± 1 μm ☒☐\n((1/(a+b)))^2√x∑_(i=0)^n i')
 })
 
+test('a letter that a program has made of a web page says what stands there', () => {
+  const page =
+    '<head><title>Untitled</title></head><h1>Contract=\r\n =E5=90=88</h1><td class=3D"a">1</td><td>2 &lt; 3</td>'
+  const mail = [
+    'MIME-Version: 1.0\r\nContent-Type: multipart/related; type="text/html"; boundary="b"\r\n\r\n--b',
+    `Content-Type: text/html\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n${page}\r\n\r\n--b`,
+    'Content-Type: image/png\r\nContent-Transfer-Encoding: base64\r\n\r\nAAAA\r\n--b--',
+  ]
+  const letter = parts(
+    {
+      'word/document.xml': '<w:document><w:body><w:altChunk r:id="a"/><w:altChunk r:id="b"/></w:body></w:document>',
+      'word/page.mht': mail.join('\r\n'),
+    },
+    { 'word/_rels/document.xml.rels': [['a', 'aFChunk', '/word/page.mht']] },
+  )
+  expect(readLetter(letter).content).toBe('Contract 合\n1\t2 < 3\n[chart or other embedded object: not read]')
+})
+
 test('letters of a font with signs are the ticks that people see, in a cell and on a slide', () => {
   const text = (inside: string) => `<si>${inside}</si>`
   const run = (font: string, words: string) => `<r><rPr><rFont val="${font}"/></rPr><t>${words}</t></r>`
