@@ -17,7 +17,7 @@ export async function moveFile(from: string, to: string): Promise<void> {
       const { code } = error as NodeJS.ErrnoException
       if (code === 'EXDEV') {
         await copyFile(from, to)
-        // Where that fails, it is there all the same, and the next start tidies up.
+        // The file has arrived even where this fails, and the next start tidies up.
         await rm(from, { maxRetries: 5 }).catch(() => undefined)
         return
       }

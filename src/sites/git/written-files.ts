@@ -2,8 +2,8 @@ import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFile } from '../../common/new-file.ts'
 import { runToEnd } from '../../common/watched-process.ts'
+import { pathsIn } from './listed-paths.ts'
 import type { RunGit } from './unfinished-operation.ts'
-import { pathsIn } from './upload-tree.ts'
 
 // Git leaves it to the system when the files of a work tree get to the disk, and some of its own. What a loss of power has
 // emptied would be the user's work to the next save, or no repository at all.
@@ -36,7 +36,10 @@ export async function syncChanged(root: string, run: RunGit, since: string): Pro
   )
 }
 
-/** From here on Linux is quicker with all that its disk has yet to write. Elsewhere nobody may ask for that, or wait for it. */
+/**
+ * With more files than this, Linux is quicker when it syncs the whole disk. Other systems don't let users do that, or don't
+ * tell when it is done.
+ */
 const MANY = 500
 const LONGEST_SYNC_MS = 30_000
 
