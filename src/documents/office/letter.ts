@@ -157,6 +157,8 @@ class Letter {
       case 'txBody':
         this.#beside.push(paragraphsIn(node))
         return ''
+      case 'OLEObject':
+        return UNREAD_OBJECT
       case 'drawing': {
         const diagram = hasChart(node) ? UNREAD_OBJECT : diagramText(this.#parts, this.#context.relations, node)
         if (diagram) this.#beside.push(diagram)

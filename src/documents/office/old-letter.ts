@@ -1,5 +1,6 @@
 import { codePageOfLanguage, decodeText } from './code-pages.ts'
 import type { CompoundFile } from './compound-file.ts'
+import { UNREAD_OBJECT } from './drawn-text.ts'
 import type { EngineResult } from './engine-result.ts'
 import type { Format, Instruction } from './old-letter-formats.ts'
 import { formatsIn } from './old-letter-formats.ts'
@@ -173,8 +174,11 @@ function readText(text: string, { start, end, roleOf, signOf }: Stretch) {
   for (let at = start; at < Math.min(end, text.length); at += 1) {
     const sign = text[at]!
     if (sign === FIELD_BEGIN) fields.push(false)
-    else if (sign === FIELD_RESULT && fields.length) fields[fields.length - 1] = true
-    else if (sign === FIELD_END) fields.pop()
+    else if (sign === FIELD_RESULT && fields.length) {
+      fields[fields.length - 1] = true
+      const instruction = text.slice(text.lastIndexOf(FIELD_BEGIN, at) + 1, at)
+      if (/^\s*EMBED\b/.test(instruction) && !fields.includes(false)) line += UNREAD_OBJECT
+    } else if (sign === FIELD_END) fields.pop()
     else if (fields.includes(false)) continue
     else if (sign === CELL_END && roleOf(at) === 'row-end') endRow()
     else if (sign === CELL_END) {
