@@ -22,8 +22,8 @@ import { watchDialogs } from './page-dialogs.ts'
 import { toBrowser } from './private-address.ts'
 import { watchRequests } from './requests.ts'
 import { SignIn } from './sign-in.ts'
-import type { BridgeScript } from './world-link.ts'
-import { WorldLink } from './world-link.ts'
+import type { BridgeScript } from './world/world-link.ts'
+import { WorldLink } from './world/world-link.ts'
 import { PageZoom } from './zoom.ts'
 
 /** A user needs longer to look at a page, and then to choose a file. */

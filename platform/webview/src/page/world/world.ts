@@ -1,4 +1,4 @@
-import type { Bridge, KeyPress } from '../contract.ts'
+import type { Bridge, KeyPress } from '../../contract.ts'
 import type { Link } from './linked-worlds.ts'
 import type { ByteWriting, Wire } from './wire.ts'
 

@@ -1,4 +1,4 @@
-import type { ProtocolSession } from '../browser/protocol.ts'
+import type { ProtocolSession } from '../../browser/protocol.ts'
 import { PIECE_LENGTH, wire } from './wire.ts'
 
 /** What base64 makes one piece of. */
