@@ -217,6 +217,16 @@ test('tables that a document does not mark are found by their lines, and those w
   expect(await extract('prose.pdf', drawn(prose.join('')))).toMatchObject({ extractionComplete: true })
 })
 
+test('signs that a font has in the places of letters are what the page shows', async () => {
+  const meanings = '2 beginbfchar <62> <F0B1> <6D> <F06D> endbfchar'
+  const font = `BaseFont/ABCDEF+SymbolMT/ToUnicode 6 0 R>>endobj
+6 0 obj<</Length ${meanings.length}>>stream\n${meanings}\nendstream `
+  const page = drawn(place(10, 200, 'bm'))
+    .toString()
+    .replace('BaseFont/Helvetica>>', font)
+  expect(textsOf(await extract('signs.pdf', Buffer.from(page)))).toEqual({ 'page 1': '±μ' })
+})
+
 function place(x: number, y: number, text: string): string {
   return `BT /F 10 Tf ${x} ${y} Td (${text}) Tj ET\n`
 }

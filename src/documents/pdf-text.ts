@@ -1,6 +1,7 @@
 import type { EngineMetadata, EnginePage, EngineResult, EngineTable } from './office/engine-result.ts'
 import { readDrawnTables } from './pdf-drawn-tables.ts'
 import { openFields, openPage, writeFields } from './pdf-fields.ts'
+import { signsOnPage } from './pdf-signs.ts'
 import { readTables } from './pdf-tables.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
 import { memoryOf, openDocument, readText, startPdfium, utf16, withRoom } from './pdfium.ts'
@@ -69,12 +70,13 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
     const pageText = pdfium.FPDFText_LoadPage(page)
     const text = textOfPage(pdfium, pageText, wideLetter)
     const spelled = arabicSpelling(pdfium, pageText, text)
-    const content = filledIn(spelled(text))
+    const signed = signsOnPage(pdfium, pageText, text)
+    const content = filledIn(signed(spelled(text)))
     pages.push({ pageNumber, content })
     if (hasTables) {
       const drawn = isTagged ? undefined : readDrawnTables(pdfium, { page, pageText, isTurned })
       const found = drawn?.tables ?? readTables(pdfium, page, pageText)
-      const asOnPage = (cell: string) => filledIn(inOrderOf(content, spelled(cell)))
+      const asOnPage = (cell: string) => filledIn(inOrderOf(content, signed(spelled(cell))))
       tables.push(...found.map((cells) => ({ cells: cells.map((row) => row.map(asOnPage)), pageNumber })))
       if (drawn?.areMissing) pagesWithColumns.push(pageNumber)
     }

@@ -3,15 +3,15 @@ export function signOf(font: string, code: number): string {
   const place = code & 0xff
   // Word moves their signs to a place that no other letters have.
   const isMoved = code >= 0xf000 && code <= 0xf0ff
-  if (/^symbol/i.test(font) && (isMoved || code <= 0xff)) return SYMBOL[place - 0x20] ?? UNKNOWN
-  if (place === 0x20) return ' '
-  const signs = /^wingdings\b/i.test(font) && WINGDINGS[/[23]$/.exec(font)?.[0] ?? '1']
+  if (/^symbol(mt|ps)?\b/i.test(font) && (isMoved || code <= 0xff)) return SYMBOL[place - 0x20] ?? UNKNOWN
+  if (isMoved && place === 0x20) return ' '
+  const signs = WINGDINGS[/^wingdings ?([23]?)\b/i.exec(font)?.[1] ?? 'none']
   if (signs && (isMoved || code <= 0xff)) return signs[place] ?? UNKNOWN
   return isMoved ? UNKNOWN : String.fromCharCode(code)
 }
 
 export function isSignFont(font = ''): boolean {
-  return /^(symbol|wingdings)\b/i.test(font)
+  return /^(symbol(mt|ps)?|wingdings ?[23]?)\b/i.test(font)
 }
 
 /** Text that begins in one font, with what it shows. */
@@ -37,7 +37,7 @@ const SYMBOL = [
 
 /** Those that say something: ticks, boxes and arrows. */
 const WINGDINGS: Readonly<Record<string, Readonly<Record<number, string>>>> = {
-  1: {
+  '': {
     40: '☎',
     42: '✉',
     74: '☺',
