@@ -1,4 +1,4 @@
-import { lstat, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { lstat, mkdtemp, readdir, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { takeLock } from '@kestrove-ai/kvr-atomic-write'
 import { isMissing } from './regular-file.ts'
@@ -29,6 +29,8 @@ export async function removeAbandonedFolders(
     if (!entry.isDirectory() || !name.startsWith(path.basename(prefix))) continue
     const folder = path.join(parent, name)
     const since = await madeAt(path.join(folder, OWNER))
+    // Whoever made it died before it was theirs.
+    if (!since) await rmdir(folder).catch(() => undefined)
     const release = since && takeOwnership(folder)
     if (!release) continue
     try {

@@ -48,22 +48,56 @@ test('a file that Git ignores is never replaced by one of the cloud', async () =
   expect([read('.env'), git('status', '--short'), isNoted()]).toEqual(['theirs\n', '', false])
 })
 
-test('what Git had written when it was killed is no work of the user', async () => {
+test('what Git had written when it was killed, or failed, is no work of the user', async () => {
   const files = { 'a.html': 'second\n', 'b/new.html': 'new\n', 'slow.html': 'slow\n', 'z.html': 'last\n' }
   const { git, root, first, newest, update, enter, isNoted } = await testUpdate(files)
   writeFiles(root, { '.git/info/attributes': 'slow.html filter=slow\n' })
+  const takeBack = async () => {
+    git('config', '--remove-section', 'filter.slow')
+    expect(git('status', '--short')).toContain('a.html')
+    await enter()
+    expect([git('status', '--short'), git('rev-parse', 'HEAD'), isNoted()]).toEqual(['', first, false])
+  }
   git('config', 'filter.slow.smudge', 'touch .git/asked; exec sleep 60')
   const stop = new AbortController()
   const updated = update(stop.signal).catch((failure) => failure)
   await vi.waitFor(() => expect(existsSync(path.join(root, '.git/asked'))).toBe(true), { timeout: 20_000 })
   stop.abort()
   expect(await updated).toBeInstanceOf(Error)
-  git('config', '--unset', 'filter.slow.smudge')
-  expect(git('status', '--short')).toContain('a.html')
-  await enter()
-  expect([git('status', '--short'), git('rev-parse', 'HEAD'), isNoted()]).toEqual(['', first, false])
+  await takeBack()
+  // As where the disk is full.
+  git('config', 'filter.slow.smudge', 'false')
+  git('config', 'filter.slow.required', 'true')
+  await expect(update()).rejects.toThrow('slow.html')
+  await takeBack()
   await update()
   expect([git('status', '--short'), git('rev-parse', 'HEAD')]).toEqual(['', newest])
+})
+
+test('a page whose place a folder has taken comes back, unless the user has put something there', async () => {
+  const { git, root, gitDir, first, newest, enter } = await testUpdate({ 'gone.html/index.html': 'new\n' })
+  const status = async () => {
+    await noteWrites(gitDir, { from: first, to: newest })
+    rmSync(path.join(root, 'gone.html'))
+    writeFiles(root, { 'gone.html/index.html': 'new\n', ...own })
+    await enter()
+    return git('status', '--short')
+  }
+  let own = {}
+  expect(await status()).toBe('')
+  own = { 'gone.html/own': '' }
+  expect([await status(), existsSync(path.join(root, 'gone.html/own'))]).toEqual(['D gone.html', true])
+  // And the other way round.
+  rmSync(path.join(root, 'gone.html'), { recursive: true })
+  git('checkout', '--quiet', newest)
+  await noteWrites(gitDir, { from: newest, to: first })
+  await enter()
+  expect(git('status', '--short')).toBe('')
+  rmSync(path.join(root, 'gone.html'), { recursive: true })
+  writeFiles(root, { 'gone.html': 'first\n' })
+  await noteWrites(gitDir, { from: newest, to: first })
+  await enter()
+  expect(git('status', '--short')).toBe('')
 })
 
 test('whatever else the user does to such files stays', async () => {

@@ -16,12 +16,13 @@ export async function fastForward(root: string, run: RunGit, commit: string): Pr
   try {
     await run(['merge', '--ff-only', '--no-autostash', '--no-edit', '--no-overwrite-ignore', to])
   } catch (failure) {
-    if (!STOPPED.some((stopped) => failure instanceof stopped)) await forget()
+    const hasWritten = () => run(['status', '--porcelain', '--untracked-files=all']).catch(() => 'perhaps')
+    if (!STOPPED.some((stopped) => failure instanceof stopped) && !(await hasWritten())) await forget()
     throw failure
   }
   await syncChanged(root, run, from)
   await forget()
 }
 
-/** Git may have written some of the files by then. */
+/** Git may have written some of the files by then, as where the disk is full. */
 const STOPPED = [LocalSiteGitKilledError, LocalSiteGitProcessActiveError, LocalSiteGitTimeoutError]

@@ -122,35 +122,44 @@ async function restore(
     const wanted = await read(path.join(now, file))
     const replaced = await read(path.join(other, file))
     const isAsWanted = isSame(found, wanted)
-    const isGone = found.kind === 'missing'
+    const isWanted = 'data' in wanted
+    // A folder may have taken its place.
+    const isGone = isWanted && !('data' in found)
     const isOfGit = isSame(found, replaced) || isBegun(found, wanted) || isBegun(found, replaced)
     looks.push({
       file,
-      isGone: isGone && !isAsWanted,
+      isWanted,
+      isGone,
       isWritten: !isGone && !isAsWanted && isOfGit,
       isNews: trees.now === writes.from && isSame(found, replaced),
       changedAt: 'changedAt' in found ? found.changedAt : 0,
       size: 'data' in found ? found.data.length : 0,
-      isToStay: replaced.kind !== 'missing',
+      isToStay: 'data' in replaced,
     })
   }
   leaveLater(looks, writes)
   const written = looks.filter(({ isWritten }) => isWritten)
   // Once the branch has moved, all files were there.
   const takenAway = trees.now === writes.from ? await findTakenAway(run, looks) : []
-  const restored = [...written, ...takenAway].map(({ file }) => file)
-  // First all that has to go: a file may stand where a folder has to be.
-  for (const file of restored) {
-    await rm(path.join(root, file), { force: true })
-    if (!(await isPresent(path.join(now, file)))) await removeEmptyFolders(root, file)
+  // It may die as well: whatever is left has to look the same to the next one, which knows the order in which Git writes.
+  // Last comes what has no other file in its place any more.
+  const restored = [
+    ...takenAway.filter(({ isToStay }) => isToStay),
+    ...written.sort((one, other) => other.changedAt - one.changedAt),
+    ...takenAway.filter(({ isToStay }) => !isToStay),
+  ]
+  for (const { file, isWanted } of restored) {
+    const place = path.join(root, file)
+    if (!isWanted) {
+      await rm(place, { force: true })
+      await removeEmptyFolders(root, file)
+    } else if ((await read(place)).kind !== 'other' && (await isPresent(path.join(now, file)))) {
+      await mkdir(path.dirname(place), { recursive: true })
+      await syncFile(path.join(now, file)).catch(() => undefined)
+      await moveOver(path.join(now, file), place)
+    }
   }
-  for (const file of restored) {
-    if (!(await isPresent(path.join(now, file)))) continue
-    await mkdir(path.dirname(path.join(root, file)), { recursive: true })
-    await syncFile(path.join(now, file)).catch(() => undefined)
-    await moveOver(path.join(now, file), path.join(root, file))
-  }
-  await syncFiles(restored.map((file) => path.join(root, file)))
+  await syncFiles(restored.map(({ file }) => path.join(root, file)))
 
   const entries = pathsIn(await run(['ls-tree', '-r', '-z', '--full-tree', trees.now]))
   const isChanged = new Set(changed)
@@ -163,6 +172,8 @@ async function restore(
 /** A file that Git was to change, as it was found. */
 interface Look {
   file: string
+  /** The branch has it. */
+  isWanted: boolean
   isGone: boolean
   /** Holds what Git has written, be it the beginning. */
   isWritten: boolean
