@@ -3,7 +3,7 @@ import type { EngineResult } from './engine-result.ts'
 import { equationText } from './equation.ts'
 import { ListNumbers } from './list-numbers.ts'
 import type { Parts, Relation } from './parts.ts'
-import { mainPart, parsePart, relationsOf } from './parts.ts'
+import { mainPart, parsePart, plainAddress, relationsOf } from './parts.ts'
 import { signOf, withSigns } from './sign-fonts.ts'
 import { webPageText } from './web-page.ts'
 import type { XmlNode } from './xml.ts'
@@ -157,6 +157,12 @@ class Letter {
       case 'txBody':
         this.#beside.push(paragraphsIn(node))
         return ''
+      case 'hyperlink': {
+        const words = this.#words(node)
+        const { address } = this.#context.relations.find(({ id }) => id === attributeOf(node, 'id')) ?? {}
+        const isHidden = address && words.trim() && plainAddress(words) !== plainAddress(address)
+        return isHidden ? `${words} [link: ${address}]` : words
+      }
       case 'OLEObject':
         return UNREAD_OBJECT
       case 'drawing': {

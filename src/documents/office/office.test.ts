@@ -176,6 +176,34 @@ test('signs, ticked boxes and equations of a letter say what they show', () => {
   expect(content).toBe('5 ± 1 μm ☒☐[chart or other embedded object: not read]\n((1/(a+b)))^2√x∑_(i=0)^n i')
 })
 
+test('words and cells that lead somewhere say where, unless they are the address', () => {
+  const addresses = ['a', 'b'].map(
+    (id) =>
+      `<Relationship Id="${id}" Type="http://x/hyperlink" Target="https://${id}.example/" TargetMode="External"/>`,
+  )
+  const relations = strToU8(addresses.join(''))
+  const link = (id: string, words: string) => `<w:hyperlink r:id="${id}"><w:r><w:t>${words}</w:t></w:r></w:hyperlink>`
+  const letter = parts(
+    {
+      'word/document.xml': `<w:document><w:body><w:p>${link('a', 'Pay here')}, ${link('b', 'b.example')}</w:p></w:body></w:document>`,
+    },
+    {},
+  )
+  const found = readLetter({ ...letter, 'word/_rels/document.xml.rels': relations })
+  expect(found.content).toBe('Pay here [link: https://a.example/]b.example')
+
+  const cell = (place: string, words: string) => `<c r="${place}" t="inlineStr"><is><t>${words}</t></is></c>`
+  const book = parts(
+    {
+      'xl/workbook.xml': '<workbook><sheets><sheet name="Goods" sheetId="1" r:id="s"/></sheets></workbook>',
+      'xl/one.xml': `<worksheet><sheetData><row r="1">${cell('A1', 'View')}${cell('B1', 'https://b.example')}</row></sheetData><hyperlinks><hyperlink ref="A1" r:id="a"/><hyperlink ref="B1" r:id="b"/></hyperlinks></worksheet>`,
+    },
+    { 'xl/_rels/workbook.xml.rels': [['s', 'worksheet', 'one.xml']] },
+  )
+  const [sheet] = readWorkbook({ ...book, 'xl/_rels/one.xml.rels': relations })
+  expect(sheet!.content).toBe('View\thttps://b.example\n[link at A1: https://a.example/]')
+})
+
 test('a letter that a program has made of a web page says what stands there', () => {
   const page =
     '<head><title>Untitled</title></head><h1>Contract=\r\n =E5=90=88</h1><td class=3D"a">1</td><td>2 &lt; 3</td>'

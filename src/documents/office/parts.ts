@@ -21,6 +21,8 @@ export interface Relation {
   type: string
   /** The part that it leads to. */
   part: string
+  /** The address that it leads to, outside of the document. */
+  address: string | undefined
 }
 
 /** What a part of the document relates to; without a name, the document itself. */
@@ -31,6 +33,7 @@ export function relationsOf(parts: Parts, name = ''): Relation[] {
     id: attributeOf(relation, 'Id') ?? '',
     type: path.posix.basename(attributeOf(relation, 'Type') ?? ''),
     part: path.posix.resolve('/', dir, attributeOf(relation, 'Target') ?? '').slice(1),
+    address: attributeOf(relation, 'TargetMode') === 'External' ? attributeOf(relation, 'Target') : undefined,
   }))
 }
 
@@ -44,4 +47,9 @@ function findPart(parts: Parts, name: string): Uint8Array | undefined {
   const wanted = name.toLowerCase()
   const found = Object.keys(parts).find((other) => other.replaceAll('\\', '/').toLowerCase() === wanted)
   return found === undefined ? undefined : parts[found]
+}
+
+/** Words that are an address say where they lead, however it is written. */
+export function plainAddress(words: string): string {
+  return words.trim().replace(/^(mailto:|https?:\/\/)|\/$/gi, '')
 }

@@ -2,7 +2,7 @@ import { diagramText, paragraphsIn } from './drawn-text.ts'
 import type { EnginePage } from './engine-result.ts'
 import { Grid } from './grid.ts'
 import type { Parts, Relation } from './parts.ts'
-import { mainPart, parsePart, readPart, relationsOf } from './parts.ts'
+import { mainPart, parsePart, plainAddress, readPart, relationsOf } from './parts.ts'
 import { NumberFormats } from './shown-number.ts'
 import { withSigns } from './sign-fonts.ts'
 import { attributeOf, childOf, childrenOf, elementsIn, parseXml, textOf, unescapeXml } from './xml.ts'
@@ -36,9 +36,11 @@ export function readWorkbook(parts: Parts): Sheet[] {
 
   return childrenOf(childOf(workbook, 'sheets'), 'sheet').map((sheet, index) => {
     const part = relations.find(({ id }) => id === attributeOf(sheet, 'id'))?.part ?? ''
-    const read = readSheet(readPart(parts, part), book)
-    const beside = besideCells(parts, relationsOf(parts, part))
-    const lines = [...read.cells.map((row) => row.join('\t')), ...beside]
+    const xml = readPart(parts, part)
+    const read = readSheet(xml, book)
+    const beside = relationsOf(parts, part)
+    const words = read.cells.map((row) => row.join('\t'))
+    const lines = [...words, ...linksIn(xml, beside, read.cells), ...besideCells(parts, beside)]
     return {
       pageNumber: index + 1,
       sheetName: attributeOf(sheet, 'name') ?? '',
@@ -143,6 +145,18 @@ function readSheet(xml: string, { texts, numbers, formats, fonts, isUncalculated
     }
   }
   return { cells: grid.rows(), formulas: formulas.join('\n') }
+}
+
+/** Where cells lead that do not say so themselves. */
+function linksIn(xml: string, relations: readonly Relation[], cells: readonly string[][]): string[] {
+  const links = /<(?:\w+:)?hyperlinks\b.*?<\/(?:\w+:)?hyperlinks>/s.exec(xml)?.[0]
+  if (!links) return []
+  const addresses = new Map(relations.map(({ id, address }) => [id, address]))
+  const told = new Set(cells.flat().map(plainAddress))
+  return Array.from(elementsIn(parseXml(links), 'hyperlink')).flatMap((link) => {
+    const address = addresses.get(attributeOf(link, 'id') ?? '')
+    return address && !told.has(plainAddress(address)) ? `[link at ${attributeOf(link, 'ref')}: ${address}]` : []
+  })
 }
 
 /** Remarks at cells, text boxes and diagrams. */
