@@ -1,24 +1,26 @@
 // Finds the browser that draws the windows, for `scripts/run.mjs`, which runs before anything is installed: this file
 // uses nothing but Node, and of that only what Node 18 has.
 import { spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import path from 'node:path'
 
 const hasApt = process.platform === 'linux' && existsSync('/usr/bin/apt-get')
+/** Ubuntu's package only installs a Snap. */
+const hasChromiumPackage = hasApt && !/^ID=ubuntu$/m.test(readFileSync('/etc/os-release', 'utf8'))
 const CHINESE_FONT = 'fonts-wqy-microhei'
 
 /** Answers its program, and installs one where that is possible. Throws an error that a person understands. */
 export function provideChromium() {
   const found = findChromium()
-  if (!found && hasApt && process.getuid?.() === 0) {
+  if (!found && hasChromiumPackage && process.getuid?.() === 0) {
     console.log('Installing Chromium …')
     apt('chromium', CHINESE_FONT)
   }
   const program = found ?? findChromium()
   if (program) return program
-  const advice = hasApt
+  const advice = hasChromiumPackage
     ? `Install it with "sudo apt-get install chromium ${CHINESE_FONT}"`
-    : 'Install Chromium, Chrome or Edge'
+    : `Install Chromium, Chrome or Edge${process.platform === 'linux' ? ', but not as a Snap' : ''}`
   throw new Error(`No Chromium was found. ${advice}, or name one in KVR_CHROMIUM.`)
 }
 
@@ -65,8 +67,8 @@ function findChromium() {
         'Microsoft\\Edge\\Application\\msedge.exe',
       ].map((file) => path.join(dir, file)),
     ),
-  }[process.platform] ?? ['/usr/lib/chromium/chromium', '/opt/google/chrome/chrome', '/snap/bin/chromium']
-  return [...onPath, ...usual].find(isProgram)
+  }[process.platform] ?? ['/usr/lib/chromium/chromium', '/opt/google/chrome/chrome']
+  return [...onPath, ...usual].find((file) => isProgram(file) && !isSnap(file))
 }
 
 /** What it says of a failure is no help: the user hears what to do instead. */
@@ -77,6 +79,13 @@ function apt(...packages) {
   const common = ['-qq', ...soon.flatMap((setting) => ['-o', setting])]
   spawnSync('apt-get', ['update', ...common], options)
   spawnSync('apt-get', ['install', '-y', ...common, ...packages], options)
+}
+
+/** It could read no hidden folder of its user, and so not its own profile. Ubuntu starts one by a script. */
+function isSnap(program) {
+  const place = realpathSync(program)
+  if (place === '/usr/bin/snap' || place.startsWith('/snap/')) return true
+  return statSync(place).size < 10_000 && readFileSync(place, 'utf8').includes('/snap/bin/')
 }
 
 function isProgram(file) {

@@ -1,10 +1,10 @@
-import { accessSync, constants, existsSync, realpathSync } from 'node:fs'
+import { accessSync, constants, existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import path from 'node:path'
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge']
 
 const USUAL_PLACES: Partial<Record<NodeJS.Platform, string[]>> = {
-  linux: ['/usr/lib/chromium/chromium', '/usr/lib64/chromium-browser/chromium-browser', '/snap/bin/chromium'],
+  linux: ['/usr/lib/chromium/chromium', '/usr/lib64/chromium-browser/chromium-browser'],
   darwin: [
     '/Applications/Chromium.app/Contents/MacOS/Chromium',
     '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
@@ -42,14 +42,14 @@ export function findChromium(environment = process.env, platform = process.platf
   // One place after the other: there are many, and every start waits for this.
   const program = places
     .values()
-    .filter(runs)
+    .filter((file) => runs(file) && (file === chosen || !isSnap(file)))
     .map(behindScript)
     .find((file) => !silent.has(file))
   if (program) return program
   throw plainError(
-    places.some(runs)
+    silent.size
       ? `Started, but silent: ${[...silent].join(', ')}. Please restart the computer, or install another Chromium.`
-      : 'No Chromium was found: install one ("apt install chromium" on Debian and Ubuntu), or name it in KVR_CHROMIUM.',
+      : 'No Chromium was found: install one ("apt install chromium" on Debian), but not as a Snap, or name it in KVR_CHROMIUM.',
   )
 }
 
@@ -60,10 +60,17 @@ function behindScript(program: string): string {
   return behind && existsSync(behind) ? behind : place
 }
 
+/** It could read no hidden folder of its user, and so not its own profile. Ubuntu starts one by a script. */
+function isSnap(program: string): boolean {
+  const place = realpathSync(program)
+  if (place === '/usr/bin/snap' || place.startsWith('/snap/')) return true
+  return statSync(place).size < 10_000 && readFileSync(place, 'utf8').includes('/snap/bin/')
+}
+
 function runs(file: string): boolean {
   try {
     accessSync(file, constants.X_OK)
-    return true
+    return statSync(file).isFile()
   } catch {
     return false
   }
