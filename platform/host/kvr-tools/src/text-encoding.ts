@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 
-type Legacy = 'gbk' | 'big5'
+type Legacy = 'gbk' | 'big5' | 'euc-kr'
 
 /** How a text is written in its file. Nothing stands for an encoding that nobody here knows. */
 export interface TextEncoding {
@@ -40,14 +40,17 @@ const PLAIN: TextEncoding = { name: 'utf-8', mark: NO_MARK }
 
 /** The text in the encoding of what has been there before, which it keeps. Fails when that lacks a character. */
 export function encode(text: string, { name, mark } = PLAIN, before: Buffer = NO_MARK): Buffer {
-  if (name === 'gbk' || name === 'big5') return encodeLegacy(text, name, before)
+  if (name === 'gbk' || name === 'big5' || name === 'euc-kr') return encodeLegacy(text, name, before)
   if (name === undefined || name === 'utf-8') return Buffer.concat([mark, Buffer.from(text)])
   const bytes = Buffer.from(text, 'utf16le')
   return Buffer.concat([mark, name === 'utf-16be' ? bytes.swap16() : bytes])
 }
 
+/** So many different characters of a Chinese text never lie all in the part of their range that Korean has. */
+const CERTAINLY_KOREAN = 20
+
 /**
- * Chinese programs write GBK and Big5 without a word about it, in pairs of bytes. Each has its everyday characters in a
+ * Programs write GBK, Big5 and Korean without a word about it, in pairs of bytes. Each has its everyday characters in a
  * range of its own, and texts are made of these.
  */
 function legacyEncodingOf(bytes: Buffer): Legacy | undefined {
@@ -56,6 +59,8 @@ function legacyEncodingOf(bytes: Buffer): Legacy | undefined {
   let alone = 0
   let before = 0
   const usual = { gbk: 0, big5: 0 }
+  const syllables = new Set<number>()
+  let isKorean = true
   for (const code of codesOf(bytes)) {
     const isFirst = before < 0x80
     before = code
@@ -65,10 +70,13 @@ function legacyEncodingOf(bytes: Buffer): Legacy | undefined {
     pairs += 1
     if (isFirst && trail < 0x80) alone += 1
     if (trail > 0xa0 && ((lead > 0xaf && lead < 0xd8) || (lead > 0xa0 && lead < 0xa4))) usual.gbk += 1
+    if (lead > 0xaf && lead < 0xc9 && trail > 0xa0) syllables.add(code)
+    else if (lead > 0xac || trail < 0xa1) isKorean = false
     if ((trail > 0xa0 || (trail > 0x3f && trail < 0x7f)) && lead > 0xa0 && lead < 0xc7) usual.big5 += 1
   }
   // Big5 has next to nothing outside of its range; in GBK the traditional characters lie there.
   if (usual.big5 > usual.gbk && usual.big5 > pairs * 0.9 && alone < pairs * 0.7) return 'big5'
+  if (isKorean && syllables.size >= CERTAINLY_KOREAN) return 'euc-kr'
   return usual.gbk > pairs / 3 ? 'gbk' : undefined
 }
 

@@ -378,6 +378,16 @@ test.each([
   expect(emoji).toMatch(encoding.startsWith('UTF') ? /^Changed/ : /^FAILED The file is in \w+, which has no "😀"/)
 })
 
+test('a Korean table is not read as Chinese, and stays Korean', async () => {
+  const bytes = 'c1d6b9aeb9f8c8a3' // 주문번호
+  const syllables = Array.from({ length: 24 }, (_, index) => `b0${(0xa1 + index).toString(16)}`).join('')
+  const file = path.join(folder, 'orders.csv')
+  writeFileSync(file, Buffer.from(`${bytes}2c3132${syllables}`, 'hex'))
+  expect(await run('read', { path: file })).toMatch(/^주문번호,12가각간/)
+  expect(await run('edit', { path: file, oldText: '12', newText: '가13' })).toMatch(/^Changed/)
+  expect(readFileSync(file).toString('hex')).toBe(`${bytes}2cb0a13133${syllables}`)
+})
+
 test('a western letter between others is not taken for Chinese', async () => {
   writeFileSync(path.join(folder, 'weather.csv'), 'Änderung;20 °C', 'latin1')
   expect(await run('read', { path: 'weather.csv' })).toMatch(
