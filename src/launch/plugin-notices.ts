@@ -3,7 +3,6 @@ import { FiberState } from '@kestrove-ai/ravlin'
 import type { Notice } from 'desktop-webview'
 import { showNotification } from 'desktop-webview'
 import type { DesktopLocale } from '../common/native-texts.ts'
-import { isRecord } from '../common/records.ts'
 import { packageNameFromSpecifier } from '../profiles/packages/package-overlay.ts'
 import { disableDesktopProfileBundle, takeBackMarks } from '../profiles/plugins/disabled-bundles.ts'
 import { desktopPluginBundleMutable } from '../profiles/profile-bundles.ts'
@@ -15,8 +14,6 @@ interface RunningProfile {
   home: string
   profileName: string
   profileDir: string
-  /** What runs beside the product itself. */
-  added: readonly string[]
 }
 
 interface PluginNotice extends Notice {
@@ -27,7 +24,6 @@ interface PluginNotice extends Notice {
 interface Texts {
   mended(names: string): PluginNotice
   waiting(plugin: string, services: string): PluginNotice
-  unusable(names: string): { message: string; detail: string; buttons: string[] }
 }
 
 const TEXTS: Record<DesktopLocale, Texts> = {
@@ -44,11 +40,6 @@ const TEXTS: Record<DesktopLocale, Texts> = {
       click: 'Click here to restart without it.',
       action: 'Switch Off and Restart',
     }),
-    unusable: (names) => ({
-      message: 'The window can’t be used at the moment',
-      detail: `The reason may be ${names}. The recovery can start Velquarin without it.`,
-      buttons: ['Not Now', 'Open Recovery'],
-    }),
   },
   zh: {
     mended: (names) => ({
@@ -63,17 +54,11 @@ const TEXTS: Record<DesktopLocale, Texts> = {
       click: '点击此处停用该插件并重启。',
       action: '停用并重启',
     }),
-    unusable: (names) => ({
-      message: '窗口目前无法使用',
-      detail: `原因可能是 ${names}。恢复窗口可以在不加载它的情况下启动 Velquarin。`,
-      buttons: ['暂不', '打开恢复窗口'],
-    }),
   },
 }
 
 /** Says what is the matter with added plugins although the application has started well, each with its way out. */
-export function tellOfPlugins(start: Startup, host: Context, profile: RunningProfile): void {
-  const { home, profileName, profileDir, added } = profile
+export function tellOfPlugins(start: Startup, host: Context, { home, profileName, profileDir }: RunningProfile): void {
   const { userData } = start
   const texts = TEXTS[nativeDialogs().locale]
   const mended = mendedPlugins(userData, profileName, profileDir)
@@ -85,37 +70,6 @@ export function tellOfPlugins(start: Startup, host: Context, profile: RunningPro
     offer(start, texts.waiting(packageName, names), () =>
       disableDesktopProfileBundle({ userData, homeDir: home, profileName }, packageName, undefined, 'startupRecovery'),
     )
-  }
-  const drawing = pagePlugins(host).filter((name) => added.includes(name))
-  if (drawing.length) start.progress.windowUnusable = offerOfRecovery(start, drawing.join(', '))
-}
-
-/** The packages that bring something into the window. */
-function pagePlugins(host: Context): string[] {
-  const packages = (host.get('loader')?.entries ?? []).flatMap((entry) => (entry.disabled ? [] : (entry.package ?? [])))
-  return packages.filter(({ manifest }) => isRecord(manifest.kvr) && manifest.kvr.client).map(({ name }) => name)
-}
-
-/** A page that hangs can't say itself how to do without the plugin that hangs it. */
-function offerOfRecovery({ question, runtime, logger }: Startup, names: string): () => void {
-  let isAsking = false
-  const ask = async () => {
-    const { locale, show } = nativeDialogs()
-    const box = TEXTS[locale].unusable(names)
-    const failure = `${box.message}\n${box.detail}`
-    logger.error(`kvr-plugin-desktop: ${failure}`)
-    const answer = await show({ type: 'warning', ...box, defaultId: 0, cancelId: 0 })
-    if (answer === 1 && (await runtime.mayInterrupt('restart'))) await question.interrupt(failure)
-  }
-  return () => {
-    // A page that dies out of sight is loaded again once its window is wanted.
-    if (isAsking || !runtime.isInFront) return
-    isAsking = true
-    ask()
-      .catch((error) => logger.errorCause(error))
-      .finally(() => {
-        isAsking = false
-      })
   }
 }
 

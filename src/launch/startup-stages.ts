@@ -38,6 +38,7 @@ import type { Startup } from './startup.ts'
 import { RendererStartupFailure } from './startup-failure.ts'
 import { createStartupRecovery } from './startup-recovery.ts'
 import { DesktopStartupStateCommit } from './startup-state-commit.ts'
+import { watchUnusableWindow } from './unusable-window.ts'
 
 const APP = 'kvr-plugin-desktop'
 
@@ -103,7 +104,8 @@ export async function walkStartupStages(start: Startup): Promise<void> {
   if (rolledBack) await settleInstallRollback(rolledBack, selected.installRecovery, { ...nativeDialogs(), logger })
   recorder.completeStartup('health-commit', { status: 'healthy' })
   notifyOfChanges(start, { ...selected, ...prepared, volumeConcerns })
-  tellOfPlugins(start, host, { ...selected, ...prepared })
+  tellOfPlugins(start, host, selected)
+  watchUnusableWindow(start, host, prepared.added)
   await removeAbandonedProfiles(home).catch((error) => logger.errorCause(error))
 }
 
