@@ -57,6 +57,8 @@ function legacyEncodingOf(bytes: Buffer): Legacy | undefined {
   let pairs = 0
   // In "20 °C" and "Änderung" one byte of a western encoding and the letter behind it look like Big5 too.
   let alone = 0
+  // Arabic words look like pairs too, until a blank stands in the place of a second byte.
+  let broken = 0
   let before = 0
   const usual = { gbk: 0, big5: 0 }
   const syllables = new Set<number>()
@@ -69,6 +71,7 @@ function legacyEncodingOf(bytes: Buffer): Legacy | undefined {
     const trail = code & 0xff
     pairs += 1
     if (isFirst && trail < 0x80) alone += 1
+    if (code < 0x10000 && trail < 0x40) broken += 1
     if (trail > 0xa0 && ((lead > 0xaf && lead < 0xd8) || (lead > 0xa0 && lead < 0xa4))) usual.gbk += 1
     if (lead > 0xaf && lead < 0xc9 && trail > 0xa0) syllables.add(code)
     else if (lead > 0xac || trail < 0xa1) isKorean = false
@@ -77,7 +80,7 @@ function legacyEncodingOf(bytes: Buffer): Legacy | undefined {
   // Big5 has next to nothing outside of its range; in GBK the traditional characters lie there.
   if (usual.big5 > usual.gbk && usual.big5 > pairs * 0.9 && alone < pairs * 0.7) return 'big5'
   if (isKorean && syllables.size >= CERTAINLY_KOREAN) return 'euc-kr'
-  return usual.gbk > pairs / 3 ? 'gbk' : undefined
+  return usual.gbk > pairs / 3 && broken < pairs / 20 ? 'gbk' : undefined
 }
 
 /** The characters as numbers: one byte, or two, or four of which the second is a digit. */

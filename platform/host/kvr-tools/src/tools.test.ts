@@ -388,11 +388,14 @@ test('a Korean table is not read as Chinese, and stays Korean', async () => {
   expect(readFileSync(file).toString('hex')).toBe(`${bytes}2cb0a13133${syllables}`)
 })
 
-test('a western letter between others is not taken for Chinese', async () => {
-  writeFileSync(path.join(folder, 'weather.csv'), 'Änderung;20 °C', 'latin1')
-  expect(await run('read', { path: 'weather.csv' })).toMatch(
-    /^\[The encoding of this file is unknown.*\n\ufffdnderung;20 \ufffdC$/,
-  )
+test.each([
+  ['a western letter between others', 'Änderung;20 °C', '\ufffdnderung;20 \ufffdC'],
+  // "The order number" in the bytes of Windows for Arabic.
+  ['Arabic', '\xd1\xde\xe3 \xc7\xe1\xd8\xe1\xc8 5', '\ufffd{3} \ufffd{5} 5'],
+])('%s is not taken for Chinese', async (_, text, shown) => {
+  writeFileSync(path.join(folder, 'table.csv'), text, 'latin1')
+  const unknown = new RegExp(`^\\[The encoding of this file is unknown.*\\n${shown}$`)
+  expect(await run('read', { path: 'table.csv' })).toMatch(unknown)
 })
 
 posixTest('files are found by path and by content, but not inside packages', async () => {
