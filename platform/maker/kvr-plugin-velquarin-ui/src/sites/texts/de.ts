@@ -26,7 +26,7 @@ export const de: Texts = {
   'state.starting': 'Startet',
   'state.running': 'Läuft',
   'state.stopping': 'Wird angehalten',
-  'state.failed': 'Konnte nicht starten',
+  'state.failed': 'Durch einen Fehler beendet',
   'state.external-running': 'Von einem anderen Programm gestartet',
   starting: 'Wird geprüft und gestartet…',
   opening: 'Wird geöffnet…',

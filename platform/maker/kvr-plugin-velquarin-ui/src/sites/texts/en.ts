@@ -23,7 +23,7 @@ export const en = {
   'state.starting': 'Starting',
   'state.running': 'Running',
   'state.stopping': 'Stopping',
-  'state.failed': 'Could not start',
+  'state.failed': 'Stopped by an error',
   'state.external-running': 'Run by another program',
   starting: 'Checking and starting…',
   opening: 'Opening…',

@@ -25,7 +25,7 @@ export const es: Texts = {
   'state.starting': 'Iniciándose',
   'state.running': 'En marcha',
   'state.stopping': 'Deteniéndose',
-  'state.failed': 'No se pudo iniciar',
+  'state.failed': 'Detenido por un error',
   'state.external-running': 'Lo ejecuta otro programa',
   starting: 'Comprobando e iniciando…',
   opening: 'Abriendo…',

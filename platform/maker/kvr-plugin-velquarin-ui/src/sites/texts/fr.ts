@@ -25,7 +25,7 @@ export const fr: Texts = {
   'state.starting': 'Démarrage',
   'state.running': 'En marche',
   'state.stopping': 'Arrêt en cours',
-  'state.failed': 'N’a pas pu démarrer',
+  'state.failed': 'Arrêté par une erreur',
   'state.external-running': 'Lancé par un autre programme',
   starting: 'Vérification et démarrage…',
   opening: 'Ouverture…',

@@ -25,7 +25,7 @@ export const ja: Texts = {
   'state.starting': '起動中',
   'state.running': '実行中',
   'state.stopping': '停止しています',
-  'state.failed': '起動できませんでした',
+  'state.failed': 'エラーで停止しました',
   'state.external-running': '別のプログラムが実行中',
   starting: '確認して起動しています…',
   opening: '開いています…',

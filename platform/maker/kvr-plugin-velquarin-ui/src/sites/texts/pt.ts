@@ -25,7 +25,7 @@ export const pt: Texts = {
   'state.starting': 'Iniciando',
   'state.running': 'Em execução',
   'state.stopping': 'Parando',
-  'state.failed': 'Não foi possível iniciar',
+  'state.failed': 'Parado por um erro',
   'state.external-running': 'Executado por outro programa',
   starting: 'Verificando e iniciando…',
   opening: 'Abrindo…',

@@ -25,7 +25,7 @@ export const ru: Texts = {
   'state.starting': 'Запускается',
   'state.running': 'Работает',
   'state.stopping': 'Останавливается',
-  'state.failed': 'Не удалось запустить',
+  'state.failed': 'Остановлен из-за ошибки',
   'state.external-running': 'Запущен другой программой',
   starting: 'Проверка и запуск…',
   opening: 'Открытие…',

@@ -25,7 +25,7 @@ export const zh: Texts = {
   'state.starting': '正在启动',
   'state.running': '运行中',
   'state.stopping': '正在停止',
-  'state.failed': '启动失败',
+  'state.failed': '因错误停止',
   'state.external-running': '由其他程序运行',
   starting: '正在检查并启动…',
   opening: '正在打开…',
