@@ -248,23 +248,29 @@ test('letters of a font with signs are the ticks that people see, in a cell and 
   expect(paragraphsIn(parseXml(line))).toBe('✓ 5 μm')
 })
 
-test('the sign of a font in an old letter is no bracket', () => {
+test('a sign of a font and a ticked box in an old letter are what they show', () => {
   const letter = Buffer.alloc(1024)
   const table = Buffer.alloc(100)
-  // One page lists two runs of letters, of which the second shows a sign of the first font.
+  // One page lists three runs of letters: the second shows a sign of the first font, the third a box.
   letter.writeUInt32LE(12, 0xfe)
   table.writeUInt32LE(1, 8)
   const page = letter.subarray(512)
-  for (const [index, place] of [100, 105, 106].entries()) page.writeUInt32LE(place, index * 4)
-  page.set([0, 20], 12)
+  for (const [index, place] of [100, 105, 106, 107].entries()) page.writeUInt32LE(place, index * 4)
+  page.set([0, 20, 25], 16)
   page.set([6, 0x09, 0x6a, 0, 0, 0xb0, 0xf0], 40)
-  page[511] = 2
+  page.set([6, 0x03, 0x6a, 2, 0, 0, 0], 50)
+  page[511] = 3
   letter.writeUInt32LE(20, 0x112)
   letter.writeUInt32LE(60, 0x116)
   table[24] = 54
   table.write('Symbol', 64, 'utf16le')
-  const signOf = readSigns(letter, table)
-  expect([100, 105, 106].map((place) => signOf('(', () => place))).toEqual(['(', '°', '('])
+  const box = (left: number, made: number) =>
+    Buffer.from([...Array(6).fill(0), 6, ...Array(5).fill(0), 1 | (left << 2), ...Array(9).fill(0), made, 0])
+  const shown = (left: number, made: number) => {
+    const signOf = readSigns(letter, table, box(left, made))
+    return [100, 105, 107].map((place) => signOf('(', () => place)).join('') + signOf('\u0001', () => 106)
+  }
+  expect([shown(0, 1), shown(1, 0), shown(25, 1), shown(25, 0)]).toEqual(['(°(☐', '(°(☒', '(°(☒', '(°(☐'])
 })
 
 const md5 = (bytes: Uint8Array) => createHash('md5').update(bytes).digest()

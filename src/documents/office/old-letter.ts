@@ -4,7 +4,7 @@ import { UNREAD_OBJECT } from './drawn-text.ts'
 import type { EngineResult } from './engine-result.ts'
 import type { Format, Instruction } from './old-letter-formats.ts'
 import { formatsIn } from './old-letter-formats.ts'
-import { readSigns } from './old-letter-signs.ts'
+import { OBJECT, readSigns } from './old-letter-signs.ts'
 
 /** The first version that keeps its text in pieces, as all later ones do. */
 const WORD_97 = 0xc1
@@ -36,7 +36,7 @@ export function readOldLetter(file: CompoundFile): Pick<EngineResult, 'content' 
   }
   const roles = readRoles(letter, table)
   const roleOf = (at: number) => roles(placeOf(at))
-  const signs = readSigns(letter, table)
+  const signs = readSigns(letter, table, file.stream('Data'))
   const signOf = (at: number, sign: string) => signs(sign, () => placeOf(at))
 
   // One text after the other, by the number of their characters.
@@ -179,6 +179,8 @@ function readText(text: string, { start, end, roleOf, signOf }: Stretch) {
       const instruction = text.slice(text.lastIndexOf(FIELD_BEGIN, at) + 1, at)
       if (/^\s*EMBED\b/.test(instruction) && !fields.includes(false)) line += UNREAD_OBJECT
     } else if (sign === FIELD_END) fields.pop()
+    else if (sign === OBJECT && /FORMCHECKBOX\s*$/.test(text.slice(Math.max(0, at - 20), at)))
+      line += signOf(at, OBJECT)
     else if (fields.includes(false)) continue
     else if (sign === CELL_END && roleOf(at) === 'row-end') endRow()
     else if (sign === CELL_END) {
