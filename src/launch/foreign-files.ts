@@ -19,9 +19,7 @@ export function describeFailure(cause: unknown, userData: string, user = process
   const isOurs = `${file}${path.sep}`.startsWith(userData + path.sep)
   if (user === undefined || file === undefined || !isOurs || ownerOf(file) === user) return text
   const command = `sudo chown -R ${userInfo().username}: ${quoteForPosixShell(userData)}`
-  return [text, `It belongs to another user, perhaps since a start with sudo. This gives it back:\n${command}`].join(
-    '\n\n',
-  )
+  return `${text}\n\nIt belongs to another user, perhaps since a start with sudo. This gives it back:\n${command}`
 }
 
 /** Errors tell of others that lie behind them. */

@@ -21,11 +21,18 @@ export function keepPluginsFromExiting(): () => void {
   }
 }
 
+/** Watches over work that may never let the main thread go on. */
+export interface PluginGuard {
+  /** Fails as soon as a plugin had to be interrupted. */
+  during<T>(work: Promise<T>): Promise<T>
+  release(): Promise<void>
+}
+
 /** Turns an endless loop, in which every start would end, into an error that names the plugin's code. */
-export async function guardAgainstLoops(patienceMs = PATIENCE_MS, maxHeapBytes = MAX_HEAP_BYTES) {
+export async function guardAgainstLoops(patienceMs = PATIENCE_MS, maxHeapBytes = MAX_HEAP_BYTES): Promise<PluginGuard> {
   // Whoever debugs a plugin stops at its lines for as long as it takes.
   if (process.getBuiltinModule('node:inspector').url()) {
-    return { during: <T>(work: Promise<T>) => work, release: () => Promise.resolve() }
+    return { during: (work) => work, release: () => Promise.resolve() }
   }
   const beats = new Int32Array(new SharedArrayBuffer(4))
   const pulse = setInterval(() => Atomics.add(beats, 0, 1), patienceMs / 40)
@@ -39,8 +46,7 @@ export async function guardAgainstLoops(patienceMs = PATIENCE_MS, maxHeapBytes =
   await once(worker, 'message')
   worker.on('message', (loop: Loop) => stuck.reject(loopError(loop)))
   return {
-    /** Fails as soon as a plugin had to be interrupted. */
-    during: <T>(work: Promise<T>): Promise<T> => Promise.race([work, stuck.promise]),
+    during: (work) => Promise.race([work, stuck.promise]),
     release: async () => {
       clearInterval(pulse)
       await worker.terminate()

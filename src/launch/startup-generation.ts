@@ -4,16 +4,11 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { messageOf } from '../common/message-of.ts'
 import { withinTime } from '../common/within-time.ts'
+import type { PluginGuard } from './plugin-guard.ts'
 
 export const DEFAULT_QUIESCE_TIMEOUT_MS = 5000
 
 type Release = () => void | Promise<void>
-
-/** Watches work that may never let this process go on. */
-export interface Guard {
-  during<T>(work: Promise<T>): Promise<T>
-  release(): Promise<void>
-}
 
 /** Owns the one host of this process and everything acquired for it, and frees each thing once. */
 export class DesktopStartupGeneration {
@@ -26,7 +21,7 @@ export class DesktopStartupGeneration {
   #ready = false
   #released = false
   #host: Context | undefined
-  #guardStop: (() => Promise<Guard>) | undefined
+  #guardStop: (() => Promise<PluginGuard>) | undefined
   #hostDisposal: Promise<boolean> | undefined
   /** It has had its time to stop, and goes with the process. */
   #hostHangs = false
@@ -64,7 +59,7 @@ export class DesktopStartupGeneration {
   }
 
   /** For a host with plugins that may not let it stop. */
-  guardStop(guard: () => Promise<Guard>): void {
+  guardStop(guard: () => Promise<PluginGuard>): void {
     this.#guardStop = guard
   }
 
