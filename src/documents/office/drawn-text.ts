@@ -17,13 +17,12 @@ function lineOf(paragraph: XmlNode): string {
     // It changes with the place of the slide.
     if (child.name === 'fld' && attributeOf(child, 'type') === 'slidenum') return ''
     // It may lie beside its picture, for programs that can't draw it.
-    const [equation] = elementsIn(child, 'oMath')
-    if (equation) return equationText(equation)
+    const equations = Array.from(elementsIn(child, 'oMath'), equationText)
+    if (equations.length) return equations.join('')
     const text = Array.from(elementsIn(child, 't'), textOf).join('')
     const fontOf = (letters: 'latin' | 'sym') => attributeOf(childOf(child, 'rPr', letters) ?? child, 'typeface')
     // The second font is that of signs alone. Words beside them have another one.
-    const signs = text.replace(/[\uf020-\uf0ff]+/g, (moved) => withSigns(moved, fontOf('sym')))
-    return withSigns(signs, fontOf('latin'))
+    return withSigns(text, fontOf('latin')).replace(/[\uf020-\uf0ff]+/g, (moved) => withSigns(moved, fontOf('sym')))
   })
   return pieces.join('')
 }

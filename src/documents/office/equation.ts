@@ -8,8 +8,12 @@ export function equationText(node: XmlNode | undefined): string {
 
 function partText(node: XmlNode): string {
   const part = (name: string) => equationText(childOf(node, name))
-  const low = () => (part('sub') ? `_${grouped(part('sub'))}` : '')
-  const high = () => (part('sup') ? `^${grouped(part('sup'))}` : '')
+  const script = (mark: string, name: string) => {
+    const text = part(name)
+    return text && `${mark}${grouped(text)}`
+  }
+  const low = () => script('_', 'sub')
+  const high = () => script('^', 'sup')
   const setting = (name: string, usual: string) => {
     const found = childOf(node, `${node.name}Pr`, name)
     return found ? (attributeOf(found, 'val') ?? '') : usual
@@ -20,6 +24,8 @@ function partText(node: XmlNode): string {
       return ''
     case 't':
       return textOf(node)
+    case 'br':
+      return '\n'
     case 'f':
       return `(${grouped(part('num'))}/${grouped(part('den'))})`
     case 'sSub':

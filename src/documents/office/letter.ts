@@ -117,16 +117,17 @@ class Letter {
     return rows.map((row) => row.map((text) => text.replace(/\s*\n\s*/g, ' ')).join('\t'))
   }
 
-  #words(node: XmlNode): string {
+  #words(node: XmlNode, font?: string): string {
     return node.children
-      .map((child) => (typeof child === 'string' || PASSED_OVER.has(child.name) ? '' : this.#word(child)))
+      .map((child) => (typeof child === 'string' || PASSED_OVER.has(child.name) ? '' : this.#word(child, font)))
       .join('')
   }
 
-  #word(node: XmlNode): string {
+  /** The font is that of letters right in here. What lies beside them, such as notes, has its own. */
+  #word(node: XmlNode, font?: string): string {
     switch (node.name) {
       case 't':
-        return textOf(node)
+        return withSigns(textOf(node), font)
       case 'tab':
       case 'ptab':
         return '\t'
@@ -136,7 +137,7 @@ class Letter {
       case 'noBreakHyphen':
         return '-'
       case 'r':
-        return withSigns(this.#words(node), attributeOf(childOf(node, 'rPr', 'rFonts') ?? node, 'ascii'))
+        return this.#words(node, attributeOf(childOf(node, 'rPr', 'rFonts') ?? node, 'ascii'))
       case 'sym':
         return signOf(attributeOf(node, 'font') ?? '', Number.parseInt(attributeOf(node, 'char') ?? '', 16))
       case 'oMath':

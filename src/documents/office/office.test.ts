@@ -166,6 +166,7 @@ test('signs, ticked boxes and equations of a letter say what they show', () => {
   const words = [
     '<w:r><w:t>5 </w:t></w:r><w:r><w:sym w:font="Symbol" w:char="F0B1"/></w:r>',
     '<w:r><w:rPr><w:rFonts w:ascii="Symbol"/></w:rPr><w:t> 1 \uf06d</w:t></w:r><w:r><w:t>m </w:t></w:r>',
+    '<w:r><w:rPr><w:rFonts w:ascii="Symbol"/></w:rPr><w:sym w:font="Symbol" w:char="F0B4"/><w:t> </w:t></w:r>',
     '<w:sdt><w:sdtContent><w:r><w:sym w:font="MS Gothic" w:char="2612"/></w:r></w:sdtContent></w:sdt>',
     '<w:r><w:sym w:font="Wingdings" w:char="F0A8"/></w:r>',
     '<w:r><w:object><v:shape/><o:OLEObject ProgID="Equation.3"/></w:object></w:r>',
@@ -173,7 +174,7 @@ test('signs, ticked boxes and equations of a letter say what they show', () => {
   const equation = `<m:oMathPara><m:oMath>${square}${root}${sum}</m:oMath></m:oMathPara>`
   const text = `<w:document><w:body><w:p>${words.join('')}</w:p><w:p>${equation}</w:p></w:body></w:document>`
   const { content } = readLetter(parts({ 'word/document.xml': text }, {}))
-  expect(content).toBe('5 ± 1 μm ☒☐[chart or other embedded object: not read]\n((1/(a+b)))^2√x∑_(i=0)^n i')
+  expect(content).toBe('5 ± 1 μm × ☒☐[chart or other embedded object: not read]\n((1/(a+b)))^2√x∑_(i=0)^n i')
 })
 
 test('words and cells that lead somewhere say where, unless they are the address', () => {
@@ -204,6 +205,13 @@ test('words and cells that lead somewhere say where, unless they are the address
   expect(sheet!.content).toBe('View\thttps://b.example\n[link at A1: https://a.example/]')
 })
 
+test('all equations that stand below each other on a slide are read', () => {
+  const equation = (inside: string) => `<m:oMath><m:r>${inside}</m:r></m:oMath>`
+  const both = equation('<m:t>x=1</m:t><a:br/>') + equation('<m:t>y=2</m:t>')
+  const line = `<a:p><mc:AlternateContent><mc:Choice><a14:m><m:oMathPara>${both}</m:oMathPara></a14:m></mc:Choice><mc:Fallback><a:r><a:t> </a:t></a:r></mc:Fallback></mc:AlternateContent></a:p>`
+  expect(paragraphsIn(parseXml(line))).toBe('x=1\ny=2')
+})
+
 test('a letter that a program has made of a web page says what stands there', () => {
   const page =
     '<head><title>Untitled</title></head><h1>Contract=\r\n =E5=90=88</h1><td class=3D"a">1</td><td>2 &lt; 3</td>'
@@ -214,12 +222,20 @@ test('a letter that a program has made of a web page says what stands there', ()
   ]
   const letter = parts(
     {
-      'word/document.xml': '<w:document><w:body><w:altChunk r:id="a"/><w:altChunk r:id="b"/></w:body></w:document>',
+      'word/document.xml':
+        '<w:document><w:body><w:altChunk r:id="a"/><w:altChunk r:id="b"/><w:altChunk r:id="c"/></w:body></w:document>',
       'word/page.mht': mail.join('\r\n'),
     },
-    { 'word/_rels/document.xml.rels': [['a', 'aFChunk', '/word/page.mht']] },
+    {
+      'word/_rels/document.xml.rels': [
+        ['a', 'aFChunk', '/word/page.mht'],
+        ['b', 'aFChunk', '/word/older.htm'],
+      ],
+    },
   )
-  expect(readLetter(letter).content).toBe('Contract 合\n1\t2 < 3\n[chart or other embedded object: not read]')
+  const older = strToU8('<head><meta charset="gbk"></head><p>\xba\xcf</p>', true)
+  const { content } = readLetter({ ...letter, 'word/older.htm': older })
+  expect(content).toBe('Contract 合\n1\t2 < 3\n合\n[chart or other embedded object: not read]')
 })
 
 test('letters of a font with signs are the ticks that people see, in a cell and on a slide', () => {
@@ -244,8 +260,8 @@ test('letters of a font with signs are the ticks that people see, in a cell and 
   )
   expect(readWorkbook(book)[0]!.cells).toEqual([['R', '☑', '☑ Rest', '☐£5']])
 
-  const line = `<a:p><a:r><a:rPr><a:latin typeface="Wingdings"/></a:rPr><a:t>ü</a:t></a:r><a:r><a:rPr><a:sym typeface="Symbol"/></a:rPr><a:t> 5 \uf06dm</a:t></a:r></a:p>`
-  expect(paragraphsIn(parseXml(line))).toBe('✓ 5 μm')
+  const line = `<a:p><a:r><a:rPr><a:latin typeface="Wingdings"/></a:rPr><a:t>ü\u00a0</a:t></a:r><a:r><a:rPr><a:sym typeface="Symbol"/></a:rPr><a:t>5 \uf06dm</a:t></a:r></a:p>`
+  expect(paragraphsIn(parseXml(line))).toBe('✓\u00a05 μm')
 })
 
 test('a sign of a font and a ticked box in an old letter are what they show', () => {

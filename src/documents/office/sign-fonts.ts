@@ -17,7 +17,10 @@ export function isSignFont(font = ''): boolean {
 /** Text that begins in one font, with what it shows. */
 export function withSigns(text: string, font: string | undefined, length = text.length): string {
   if (!font || !isSignFont(font)) return text
-  const signs = text.slice(0, length).replace(/[!-\xff\uf020-\uf0ff]/g, (sign) => signOf(font, sign.charCodeAt(0)))
+  // A space that keeps words together is one in these fonts too.
+  const signs = text
+    .slice(0, length)
+    .replace(/[!-\x9f\xa1-\xff\uf020-\uf0ff]/g, (sign) => signOf(font, sign.charCodeAt(0)))
   return signs + text.slice(length)
 }
 
