@@ -311,11 +311,18 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     expect((await third).paths).toEqual([path.join(place, 'tea')])
 
     // Whoever has chosen the folder that was open most often wants it again.
-    const fourth = showOpenDialog({ folders: true })
+    const fourth = showOpenDialog({ files: true })
     const again = await dialog()
     await vi.waitFor(async () => expect(await again.runScript('path.value')).toBe(path.join(place, 'tea')), patience)
-    await press(again, 'Escape')
-    await fourth
+    await again.runScript(`path.value = ${JSON.stringify(path.join(place, '1 file.txt'))}; path.focus()`)
+    await press(again, 'Enter')
+    expect((await fourth).paths).toEqual([path.join(place, '1 file.txt')])
+
+    const fifth = showOpenDialog({ folders: true })
+    const beside = await dialog()
+    await vi.waitFor(async () => expect(await beside.runScript('path.value')).toBe(place), patience)
+    await press(beside, 'Escape')
+    await fifth
   })
 })
 

@@ -15,8 +15,8 @@ const SOONEST_MS = 10_000
 const LATEST_MS = 60_000
 
 /**
- * The state of a site's repository in words, while the site runs. It is also read again with every new occasion, and when the user turns to the
- * site or back.
+ * The state of a site's repository in words, while the site runs. It is also read again with every new occasion, and
+ * when the user turns to the site or back.
  */
 export function useRepository({ root, url }: RunningSite, t: Translate, occasion: string): string {
   const [answer, setAnswer] = useState<Answer>()

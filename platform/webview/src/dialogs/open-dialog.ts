@@ -82,6 +82,8 @@ export async function showOpenDialog(
     if (pathname === '/make') return Response.json(await makeFolder(place, searchParams.get('name') ?? '', texts))
     const found = await list(place, texts)
     if ('folder' in found) shown = found.folder
+    // Its whole path was typed.
+    else if (found.file) shown = path.dirname(found.file)
     return Response.json(found)
   }
   const answer = await askInWindow({ title: state.title, html, state, width: 760, height: 520, serve }, parent)
