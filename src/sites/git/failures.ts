@@ -18,8 +18,12 @@ export const NO_SUBMODULES = '子模块存在改动，请先在对应仓库核�
 
 /** The failure of a run, by what Git has said. */
 export function siteGitFailure(stderr: string, message: string, isKilled = false): Error {
-  const known = FAILURES.find(([pattern]) => pattern.test(stderr))
-  if (known) return known[1](message, stderr)
+  for (const [pattern, failure] of FAILURES) {
+    const found = pattern.exec(stderr)
+    if (!found) continue
+    const known = typeof failure === 'function' ? failure(message, found) : failure
+    return typeof known === 'string' ? new LocalSiteGitWorkflowError(known) : known
+  }
   // It may have been a process of Git's own, of which only Git can tell.
   return isKilled || /died of signal \d/.test(stderr) ? new LocalSiteGitKilledError(message) : new Error(message)
 }
@@ -69,15 +73,12 @@ const LOGIN_TOOL_FAILED = new RegExp(
   'i',
 )
 
-/** What Git says of a failure; the first that fits tells what it is. */
-const FAILURES: [pattern: RegExp, failure: (message: string, stderr: string) => Error][] = [
+/** What Git says of a failure; the first that fits tells what it is. A text is for the user, as it stands. */
+const FAILURES: [pattern: RegExp, failure: string | ((message: string, found: RegExpExecArray) => Error | string)][] = [
   [/user cancell?ed|cancell?ed by (?:the )?user/i, (message) => new LocalSiteGitCancelledError(message)],
   [
     LOGIN_TOOL_FAILED,
-    () =>
-      new LocalSiteGitWorkflowError(
-        '客户端登录组件启动失败，请更新或重新安装客户端后重试。若仍失败，请将客户端安装到纯英文路径。当前尚未完成账号验证。',
-      ),
+    '客户端登录组件启动失败，请更新或重新安装客户端后重试。若仍失败，请将客户端安装到纯英文路径。当前尚未完成账号验证。',
   ],
   [
     /the requested url returned error: 403\b|permission to .*denied|(?:read|write) access .*not granted|not allowed to (?:download|upload|push|pull|access|read)\b.* (?:code|this project|this repository)/i,
@@ -103,49 +104,28 @@ const FAILURES: [pattern: RegExp, failure: (message: string, stderr: string) => 
   ],
   [
     /untracked working tree files would be|would lose untracked files/i,
-    (_message, stderr) => {
-      const files = [...stderr.matchAll(/^\t(.+)$/gm)].map(([, file]) => file)
-      return new LocalSiteGitWorkflowError(filesInTheWay(files))
-    },
+    (_message, { input }) => filesInTheWay([...input.matchAll(/^\t(.+)$/gm)].map(([, file]) => file)),
   ],
-  [/no space left on device|disk quota exceeded/i, () => new LocalSiteGitWorkflowError(DISK_FULL)],
+  [/no space left on device|disk quota exceeded/i, DISK_FULL],
+  [/: (?:input\/output error|stale file handle|transport endpoint is not connected|host is down)$/im, DISK_GONE],
   [
-    /: (?:input\/output error|stale file handle|transport endpoint is not connected|host is down)$/im,
-    () => new LocalSiteGitWorkflowError(DISK_GONE),
-  ],
-  [
-    /^fatal: cannot change to /m,
-    (_message, stderr) => {
-      const folder = /cannot change to '(.+)'/.exec(stderr)?.[1] ?? ''
-      return new LocalSiteGitWorkflowError(
-        `找不到项目文件夹，或无法访问：${folder}。请检查它是否已移走，或其所在磁盘已断开。`,
-      )
-    },
+    /^fatal: cannot change to (?:'(.+)')?/m,
+    (_message, [, folder = '']) => `找不到项目文件夹，或无法访问：${folder}。请检查它是否已移走，或其所在磁盘已断开。`,
   ],
   // Its settings and hooks are programs, which would run as this user.
   [
     /dubious ownership in repository at '(.+)'/,
-    (_message, stderr) => {
-      const folder = /dubious ownership in repository at '(.+)'/.exec(stderr)?.[1] ?? ''
-      return new LocalSiteGitWorkflowError(
-        `Git 认为此项目属于另一个系统用户，因此没有使用它：${folder}。如果您信任其中的内容，请在终端运行：git config --global --add safe.directory "${folder}"，然后重试。`,
-      )
-    },
+    (_message, [, folder]) =>
+      `Git 认为此项目属于另一个系统用户，因此没有使用它：${folder}。如果您信任其中的内容，请在终端运行：git config --global --add safe.directory "${folder}"，然后重试。`,
   ],
   // Of a cloud without LFS.
   [
     /repository or object not found: \S+\/info\/lfs\//i,
-    () =>
-      new LocalSiteGitWorkflowError(
-        '此项目用 Git LFS 保存大文件，云端无法接收。请先在项目文件夹中用 git lfs untrack 取消，并重新提交这些文件，再重新保存。',
-      ),
+    '此项目用 Git LFS 保存大文件，云端无法接收。请先在项目文件夹中用 git lfs untrack 取消，并重新提交这些文件，再重新保存。',
   ],
-  [
-    /couldn't find remote ref/i,
-    () => new LocalSiteGitWorkflowError('云端已没有此站点的分支。请在代码平台上恢复该分支后重试；本机内容保持不变。'),
-  ],
+  [/couldn't find remote ref/i, '云端已没有此站点的分支。请在代码平台上恢复该分支后重试；本机内容保持不变。'],
   // A folder of the project is a new repository itself.
-  [/does not have a commit checked out/i, () => new LocalSiteGitWorkflowError(NO_SUBMODULES)],
+  [/does not have a commit checked out/i, NO_SUBMODULES],
 ]
 
 const TOLD_AS_THEY_STAND = [
