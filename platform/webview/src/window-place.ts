@@ -4,7 +4,7 @@ import type { Display, Rectangle } from './contract.ts'
 import { displaysOf, withinDisplays } from './screen.ts'
 import type { SizeLimits } from './x11/native-window.ts'
 
-/** Every window stands within one display: nobody could reach it elsewhere. */
+// Every window stands within one display: nobody could reach it elsewhere.
 
 /** What the window manager adds to a window: more than most do. */
 const FRAME = { width: 16, height: 40 }
@@ -38,7 +38,7 @@ export async function centreWindow({ session, targetId }: OpenedWindow, { width,
   await placeWindow(session.session(), targetId, withinDisplays(displays, { x, y, width, height }))
 }
 
-/** A small display lowers them. */
+/** On a small display the lower limits are lower. */
 export async function limitSize({ native, session }: OpenedWindow, limits: SizeLimits) {
   const { workArea, scaleFactor } = (await roomFor(session))[0]!
   const minWidth = Math.min(limits.minWidth, workArea.width)
