@@ -29,7 +29,7 @@ test('a sheet shows dates, times and shares of a hundred as people see them, and
   const book = parts(
     {
       'xl/workbook.xml':
-        '<workbook><sheets><sheet name="Prices" sheetId="1" r:id="a"/><sheet name="Gone" sheetId="2" r:id="b"/></sheets><calcPr fullCalcOnLoad="1"/></workbook>',
+        '<workbook><sheets><sheet name="Prices" sheetId="1" r:id="a"/><sheet name="Gone" sheetId="2" r:id="b"/></sheets></workbook>',
       'xl/styles.xml': `<styleSheet><numFmts>${formats.join('')}</numFmts><cellXfs>${[200, 201, 202, 203, 204, 31, 14]
         .map((id) => `<xf numFmtId="${id}"/>`)
         .join('')}</cellXfs></styleSheet>`,
@@ -45,7 +45,6 @@ test('a sheet shows dates, times and shares of a hundred as people see them, and
         cell('G2', 5, 45413),
         cell('H2', 6, 45413),
         cell('I2', 0, 0.1 + 0.2),
-        '<c r="J2"><f>SUM(A2:I2)</f><v></v></c><c r="K2"><f>A2*2</f><v>0</v></c><c r="L2"><f>A2*1</f><v>41</v></c>',
       ].join('')}</row></sheetData></worksheet>`,
       'xl/comments.xml': '<comments><comment ref="A1"><text><r><t>Check this</t></r></text></comment></comments>',
       'xl/drawing.xml':
@@ -65,14 +64,31 @@ test('a sheet shows dates, times and shares of a hundred as people see them, and
   )
   const [sheet, gone] = readWorkbook(book)
   expect(sheet!.cells).toEqual([
-    ['R&D', 'half bold', ...Array(10).fill('')],
-    [
-      ...['41', '#SPILL!', '2024年5月1日', '27:30', '12:12:14', '12.5%', '2024年5月1日', '2024-05-01', '0.3'],
-      ...['=SUM(A2:I2)', '=A2*2', '41'],
-    ],
+    ['R&D', 'half bold', '', '', '', '', '', '', ''],
+    ['41', '#SPILL!', '2024年5月1日', '27:30', '12:12:14', '12.5%', '2024年5月1日', '2024-05-01', '0.3'],
   ])
   expect(sheet!.content).toMatch(/\[comment at A1: Check this\]\n\[text box: In the box\]$/)
   expect(gone).toMatchObject({ sheetName: 'Gone', content: '' })
+})
+
+test('sums show their formula where nobody has calculated them yet, and a 0 elsewhere', () => {
+  const sheet = (...results: string[]) =>
+    `<worksheet><sheetData><row>${results.map((result) => `<c><f>1+1</f><v>${result}</v></c>`).join('')}</row></sheetData></worksheet>`
+  const book = parts(
+    {
+      'xl/workbook.xml':
+        '<workbook><sheets><sheet name="New" sheetId="1" r:id="a"/><sheet name="Done" sheetId="2" r:id="b"/></sheets><calcPr fullCalcOnLoad="1"/></workbook>',
+      'xl/new.xml': sheet('', '0'),
+      'xl/done.xml': sheet('', '0', '2'),
+    },
+    {
+      'xl/_rels/workbook.xml.rels': [
+        ['a', 'worksheet', 'new.xml'],
+        ['b', 'worksheet', 'done.xml'],
+      ],
+    },
+  )
+  expect(readWorkbook(book).map(({ cells }) => cells)).toEqual([[['=1+1', '=1+1']], [['=1+1', '0', '2']]])
 })
 
 const record = (type: number, ...data: number[]) => Buffer.from([type & 255, type >> 8, data.length, 0, ...data])

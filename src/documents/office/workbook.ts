@@ -31,7 +31,7 @@ export function readWorkbook(parts: Parts): Sheet[] {
   const book = {
     ...styles,
     texts: readTexts(readPart(parts, partOf('sharedStrings'))),
-    isUncalculated: calculation === '1' || calculation === 'true',
+    isToCalculate: calculation === '1' || calculation === 'true',
   }
 
   return childrenOf(childOf(workbook, 'sheets'), 'sheet').map((sheet, index) => {
@@ -60,8 +60,8 @@ interface Styles {
 
 interface Book extends Styles {
   texts: readonly CellText[]
-  /** Its formulas wait for a program that calculates. */
-  isUncalculated: boolean
+  /** Whoever opens it is asked to calculate anew. */
+  isToCalculate: boolean
 }
 
 function readStyles(parts: Parts, part: string | undefined): Styles {
@@ -108,7 +108,11 @@ function piecesOf(xml: string): string {
   return unescapeXml(text).replace(/_x([\da-fA-F]{4})_/g, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
 }
 
-function readSheet(xml: string, { texts, numbers, formats, fonts, isUncalculated }: Book) {
+/** A formula with a result other than 0. */
+const CALCULATED = /<\/(?:\w+:)?f>\s*<(?:\w+:)?v>(?!0?<)/
+
+function readSheet(xml: string, { texts, numbers, formats, fonts, isToCalculate }: Book) {
+  const isUncalculated = isToCalculate && !CALCULATED.test(xml)
   const grid = new Grid()
   const formulas: string[] = []
   let row = -1
