@@ -3,7 +3,6 @@ import path from 'node:path'
 import { PROFILE_PATCH_FILENAME } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { messageOf } from '../common/message-of.ts'
-import { DESKTOP_PROFILE_ROOT } from '../profiles/composition/profile.ts'
 import type { ProfileMaterializationOptions } from '../profiles/packages/profile-materializer.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
 import { readDesktopProfileState } from '../profiles/profile-selection-state.ts'
@@ -53,17 +52,9 @@ export function createStartupRecovery(options: StartupRecoveryOptions) {
       if (!existsSync(profileDir)) return false
       try {
         const kept = checkpoint()
-        if (kept.wasRestored) {
-          await withFileLock(manifestPath(profileDir), () => kept.finishRestore())
-          return true
-        }
-        // Whoever has emptied the folder wants to begin anew. A cloud drive takes single files away.
-        if (existsSync(path.join(profileDir, DESKTOP_PROFILE_ROOT)) && kept.bringBackManifest()) {
-          logger.error(
-            `kvr-plugin-desktop: the profile's package.json was gone, and is as it was at its last good start`,
-          )
-        }
-        return false
+        if (!kept.wasRestored) return false
+        await withFileLock(manifestPath(profileDir), () => kept.finishRestore())
+        return true
       } catch (error) {
         logger.error(`kvr-plugin-desktop: a profile restore could not be finished: ${messageOf(error)}`)
         return false

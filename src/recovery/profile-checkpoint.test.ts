@@ -132,17 +132,6 @@ posixTest.each<[string, string, (latest: string) => void]>([
   expect(beside()).toEqual(['latest'])
 })
 
-test('a manifest that is gone comes back alone: the other files may be newer', () => {
-  const { checkpoint, profile, profileDir, write } = setUp()
-  expect(checkpoint.bringBackManifest()).toBe(false)
-  checkpoint.captureHealthy()
-  write(BAD)
-  expect(checkpoint.bringBackManifest()).toBe(false)
-  rmSync(path.join(profileDir, 'package.json'))
-  expect(checkpoint.bringBackManifest()).toBe(true)
-  expect(profile()).toEqual({ ...BAD, 'package.json': GOOD['package.json'] })
-})
-
 test('a snapshot belongs to its keeper; Windows knows no modes', () => {
   const { checkpoint, checkpointWith, latest } = setUp()
   checkpoint.captureHealthy()

@@ -63,7 +63,6 @@ export interface DesktopProfileCheckpointRestoreResult {
 }
 
 const APP = 'kvr-plugin-desktop'
-const MANIFEST = 'package.json'
 const LATEST = 'latest'
 const FORMER = `${LATEST}.old-`
 const STAGING = '.staging-'
@@ -174,17 +173,6 @@ export class DesktopProfileCheckpoint {
     const marker = readMarker(this.snapshotDirectory, this.#platform)
     const snapshot = marker?.unfinished ? this.#readLatest() : undefined
     if (marker && snapshot) this.#restore(snapshot, marker.failureGeneration)
-  }
-
-  /** Without its manifest a profile would begin anew, and nobody would know any more what was installed. */
-  bringBackManifest(): boolean {
-    const file = path.join(this.#profileDir, MANIFEST)
-    if (existsSync(file)) return false
-    this.#recoverOrphanedLatest()
-    const kept = this.#readLatest()?.files.find(({ record }) => record.name === MANIFEST)
-    if (!kept?.record.present) return false
-    writeCopy(file, kept.bytes!, kept.record.mode)
-    return true
   }
 
   #restore({ files, manifest }: Snapshot, failureGeneration: string) {
