@@ -123,6 +123,11 @@ const FAILURES: [pattern: RegExp, failure: string | ((message: string, found: Re
     /repository or object not found: \S+\/info\/lfs\//i,
     '此项目用 Git LFS 保存大文件，云端无法接收。请先在项目文件夹中用 git lfs untrack 取消，并重新提交这些文件，再重新保存。',
   ],
+  // Windows leaves a file alone that another program has open.
+  [
+    /unable to (?:unlink old|create file) '?(.+?)'?: (?:invalid argument|permission denied|device or resource busy)$/im,
+    (_message, [, file]) => `无法更新文件：${file}。它可能正由其他程序打开，或没有写入权限。请关闭相关程序后重试。`,
+  ],
   [/couldn't find remote ref/i, '云端已没有此站点的分支。请在代码平台上恢复该分支后重试；本机内容保持不变。'],
   // A folder of the project is a new repository itself.
   [/does not have a commit checked out/i, NO_SUBMODULES],

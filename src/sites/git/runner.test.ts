@@ -54,6 +54,7 @@ test.each([
     LocalSiteGitWorkflowError,
     'git lfs untrack',
   ],
+  ["error: unable to unlink old 'a b.pdf': Invalid argument", LocalSiteGitWorkflowError, '无法更新文件：a b.pdf。'],
   ['error: fetch died of signal 9', LocalSiteGitKilledError, undefined],
   ["warning: unable to access '/etc/gitconfig': Permission denied", Error, undefined],
   ["fatal: unable to access 'https://x/': The requested URL returned error: 4031", Error, undefined],
