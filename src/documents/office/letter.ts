@@ -138,8 +138,12 @@ class Letter {
         return '-'
       case 'r':
         return this.#words(node, attributeOf(childOf(node, 'rPr', 'rFonts') ?? node, 'ascii'))
+      // The second is that of smileys.
       case 'sym':
-        return signOf(attributeOf(node, 'font') ?? '', Number.parseInt(attributeOf(node, 'char') ?? '', 16))
+      case 'symEx': {
+        const code = Number.parseInt(attributeOf(node, 'char') ?? '', 16)
+        return code <= 0x10ffff ? signOf(attributeOf(node, 'font') ?? '', code) : ''
+      }
       case 'oMath':
         return equationText(node)
       case 'footnoteReference':

@@ -7,7 +7,7 @@ export function signOf(font: string, code: number): string {
   if (isMoved && place === 0x20) return ' '
   const signs = WINGDINGS[/^wingdings ?([23]?)\b/i.exec(font)?.[1] ?? 'none']
   if (signs && (isMoved || code <= 0xff)) return signs[place] ?? UNKNOWN
-  return isMoved ? UNKNOWN : String.fromCharCode(code)
+  return isMoved ? UNKNOWN : String.fromCodePoint(code)
 }
 
 export function isSignFont(font = ''): boolean {
