@@ -49,6 +49,8 @@ const WINGDINGS: Readonly<Record<string, Readonly<Record<number, string>>>> = {
     111: '☐',
     113: '☐',
     114: '☐',
+    117: '◆',
+    118: '❖',
     120: '☒',
     167: '▪',
     168: '☐',
