@@ -1,7 +1,7 @@
 import { equationText } from './equation.ts'
 import type { Parts, Relation } from './parts.ts'
 import { parsePart } from './parts.ts'
-import { withSigns } from './sign-fonts.ts'
+import { withSignFonts } from './sign-fonts.ts'
 import type { XmlNode } from './xml.ts'
 import { attributeOf, childOf, childrenOf, elementsIn, textOf } from './xml.ts'
 
@@ -21,8 +21,7 @@ function lineOf(paragraph: XmlNode): string {
     if (equations.length) return equations.join('')
     const text = Array.from(elementsIn(child, 't'), textOf).join('')
     const fontOf = (letters: 'latin' | 'sym') => attributeOf(childOf(child, 'rPr', letters) ?? child, 'typeface')
-    // The second font is that of signs alone. Words beside them have another one.
-    return withSigns(text, fontOf('latin')).replace(/[\uf020-\uf0ff]+/g, (moved) => withSigns(moved, fontOf('sym')))
+    return withSignFonts(text, fontOf('latin'), fontOf('sym'))
   })
   return pieces.join('')
 }

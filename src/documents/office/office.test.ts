@@ -5,6 +5,7 @@ import { paragraphsIn } from './drawn-text.ts'
 import { openOldWorkbook, rc4 } from './excel-password.ts'
 import { readLetter } from './letter.ts'
 import { readSigns } from './old-letter-signs.ts'
+import { withSlideSigns } from './old-slide-signs.ts'
 import { readOldWorkbook } from './old-workbook.ts'
 import { readSlides } from './slides.ts'
 import { readWorkbook } from './workbook.ts'
@@ -304,6 +305,23 @@ test('a sign of a font and a ticked box in an old letter are what they show', ()
     return [100, 105, 107].map((place) => signOf('(', () => place)).join('') + signOf('\u0001', () => 106)
   }
   expect([shown(0, 1), shown(1, 0), shown(25, 1), shown(25, 0)]).toEqual(['(°(☐', '(°(☒', '(°(☒', '(°(☐'])
+})
+
+test('the sign of a font on an old slide is what it shows', () => {
+  const bytes = (...numbers: [value: number, size: 2 | 4][]) =>
+    Buffer.concat(
+      numbers.map(([value, size]) => {
+        const field = Buffer.alloc(size)
+        field.writeUIntLE(value, 0, size)
+        return field
+      }),
+    )
+  // A centred paragraph with a tab, then words in the first font, and a sign and a word whose signs have the second.
+  const paragraph = bytes([8, 4], [0, 2], [0x100800, 4], [1, 2], [1, 2], [100, 2], [0, 2])
+  const words = bytes([3, 4], [0x50001, 4], [1, 2], [0, 2], [0xff, 4])
+  const sign = bytes([5, 4], [0x830000, 4], [0, 2], [1, 2], [12, 2])
+  const looks = Buffer.concat([paragraph, words, sign])
+  expect(withSlideSigns('at \uf0b3 75', looks, ['Arial', 'Symbol'])).toBe('at ≥ 75')
 })
 
 const md5 = (bytes: Uint8Array) => createHash('md5').update(bytes).digest()

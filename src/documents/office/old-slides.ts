@@ -1,6 +1,7 @@
 import type { CompoundFile } from './compound-file.ts'
 import { UNREAD_OBJECT } from './drawn-text.ts'
 import type { EnginePage } from './engine-result.ts'
+import { withSlideSigns } from './old-slide-signs.ts'
 
 /** What the records of a presentation tell, by their numbers. */
 const RECORD = {
@@ -11,6 +12,11 @@ const RECORD = {
   textKind: 3999,
   wideText: 4000,
   text: 4008,
+  /** How the text before it looks. */
+  looks: 4001,
+  environment: 1010,
+  fonts: 2005,
+  font: 4023,
   user: 4086,
   edit: 4085,
   places: 6002,
@@ -43,26 +49,33 @@ export function readOldSlides(file: CompoundFile): EnginePage[] {
   const document = recordAt(stream, places.get(main)) ?? all().findLast(({ type }) => type === 1000)
   if (!document) throw new Error('Failed to open PPT: the document is damaged.')
 
+  const talk = { stream, fonts: fontsOf(stream, document) }
   const lists = [...recordsIn(stream, document.start, document.end)].filter(({ type }) => type === RECORD.list)
   const listed = (kind: number) =>
-    lists.filter(({ instance }) => instance === kind).flatMap((list) => entriesOf(stream, list))
+    lists.filter(({ instance }) => instance === kind).flatMap((list) => entriesOf(talk, list))
   const notes = new Map(
     listed(NOTES).map((entry) => {
       const note = recordAt(stream, places.get(entry.place))
       // It says which slide it belongs to.
       const slide = note && [...recordsIn(stream, note.start, note.end)].find(({ type }) => type === 1009)
-      return [slide ? stream.readUInt32LE(slide.start) : -1, note ? textsIn(stream, note, entry.texts).join('\n') : '']
+      return [slide ? stream.readUInt32LE(slide.start) : -1, note ? textsIn(talk, note, entry.texts).join('\n') : '']
     }),
   )
   const [footers] = [...recordsIn(stream, document.start, document.end)].filter(({ type }) => type === RECORD.footers)
   const everywhere = footers ? footersOf(stream, footers) : []
   return listed(SLIDES).map((entry, index) => {
     const slide = recordAt(stream, places.get(entry.place))
-    const texts = slide ? textsIn(stream, slide, entry.texts) : entry.texts
+    const texts = slide ? textsIn(talk, slide, entry.texts) : entry.texts
     if (index === 0) texts.push(...everywhere.filter((text) => text && !texts.includes(text)))
     const speakerNotes = notes.get(entry.id)?.trim()
     return { pageNumber: index + 1, content: texts.join('\n'), ...(speakerNotes && { speakerNotes }) }
   })
+}
+
+interface Talk {
+  stream: Buffer
+  /** Their names, by their numbers. */
+  fonts: readonly string[]
 }
 
 interface OldRecord {
@@ -122,6 +135,15 @@ function readPlaces(stream: Buffer, user: Buffer | undefined): { places: Map<num
   return { places, main }
 }
 
+function fontsOf(stream: Buffer, document: OldRecord): string[] {
+  const inside = (container: OldRecord, wanted: number) =>
+    [...recordsIn(stream, container.start, container.end)].filter(({ type }) => type === wanted)
+  const found = inside(document, RECORD.environment)
+    .flatMap((environment) => inside(environment, RECORD.fonts))
+    .flatMap((list) => inside(list, RECORD.font))
+  return found.map(({ start }) => stream.toString('utf16le', start, start + 64).replace(/\0.*$/s, ''))
+}
+
 interface ListEntry {
   /** Under which the slide's part is found. */
   place: number
@@ -130,7 +152,8 @@ interface ListEntry {
   texts: string[]
 }
 
-function entriesOf(stream: Buffer, list: OldRecord): ListEntry[] {
+function entriesOf(talk: Talk, list: OldRecord): ListEntry[] {
+  const { stream } = talk
   const entries: ListEntry[] = []
   for (const record of recordsIn(stream, list.start, list.end)) {
     if (record.type === RECORD.slidePlace)
@@ -138,14 +161,15 @@ function entriesOf(stream: Buffer, list: OldRecord): ListEntry[] {
     else if (record.type === RECORD.textKind) entries.at(-1)?.texts.push('')
     else if (record.type === RECORD.wideText || record.type === RECORD.text) {
       const texts = entries.at(-1)?.texts
-      if (texts?.length) texts[texts.length - 1] = textOf(stream, record)
+      if (texts?.length) texts[texts.length - 1] = textOf(talk, record)
     }
   }
   return entries
 }
 
 /** The text of each shape, which may stand in the list of slides. */
-function textsIn(stream: Buffer, container: OldRecord, listed: readonly string[]): string[] {
+function textsIn(talk: Talk, container: OldRecord, listed: readonly string[]): string[] {
+  const { stream } = talk
   const texts: string[] = []
   const look = ({ start, end }: OldRecord) => {
     for (const record of recordsIn(stream, start, end)) {
@@ -154,7 +178,7 @@ function textsIn(stream: Buffer, container: OldRecord, listed: readonly string[]
       else if (record.type === RECORD.footers) texts.push(...footersOf(stream, record))
       else if (record.isContainer || record.type === RECORD.added) look(record)
       else if (record.type === RECORD.outline) texts.push(listed[stream.readUInt32LE(record.start)] ?? '')
-      else if (record.type === RECORD.wideText || record.type === RECORD.text) texts.push(textOf(stream, record))
+      else if (record.type === RECORD.wideText || record.type === RECORD.text) texts.push(textOf(talk, record))
     }
   }
   look(container)
@@ -174,10 +198,13 @@ function commentOf(stream: Buffer, comment: OldRecord): string {
   return said ? `[comment: ${stream.toString('utf16le', said.start, said.end).trim()}]` : ''
 }
 
-function textOf(stream: Buffer, { type, start, end }: OldRecord): string {
+function textOf({ stream, fonts }: Talk, { type, start, end }: OldRecord): string {
   const text = stream.toString(type === RECORD.wideText ? 'utf16le' : 'latin1', start, end)
+  const looks = recordAt(stream, end)
+  const shown =
+    looks?.type === RECORD.looks ? withSlideSigns(text, stream.subarray(looks.start, looks.end), fonts) : text
   // Line and paragraph ends; a star stands for a number or a date.
-  return text
+  return shown
     .replace(/[\r\v]/g, '\n')
     .replace(/^\*$/gm, '')
     .trim()

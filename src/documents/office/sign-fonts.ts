@@ -24,6 +24,11 @@ export function withSigns(text: string, font: string | undefined, length = text.
   return signs + text.slice(length)
 }
 
+/** The second font is that of signs alone, in their own places. Words beside them have the first. */
+export function withSignFonts(text: string, font: string | undefined, signFont: string | undefined): string {
+  return withSigns(text, font).replace(/[\uf020-\uf0ff]+/g, (signs) => withSigns(signs, signFont))
+}
+
 /** Says that there is one, which the page shows. */
 const UNKNOWN = '\ufffd'
 
@@ -47,6 +52,7 @@ const WINGDINGS: Readonly<Record<string, Readonly<Record<number, string>>>> = {
     108: '●',
     110: '■',
     111: '☐',
+    112: '☐',
     113: '☐',
     114: '☐',
     117: '◆',
