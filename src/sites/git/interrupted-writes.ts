@@ -10,8 +10,8 @@ import type { LocalSiteGitRuntime } from '../site.ts'
 import { commitIn } from './answers.ts'
 import { duringChange, isBeingChanged, type SiteChangeFolder } from './change-folder.ts'
 import { isPresent } from './folder-identity.ts'
+import { foldersOf, pathsIn } from './listed-paths.ts'
 import { type LocalSiteGitRunOptions, runLocalSiteGit } from './runner.ts'
-import { foldersOf, pathsIn } from './upload-tree.ts'
 import { syncFiles } from './written-files.ts'
 
 // Git writes the files of a work tree one by one, and only then says so in its index and its branch. When it dies in
@@ -92,7 +92,7 @@ async function restore(
   writes: Writes & { begun: number },
   folder: SiteChangeFolder,
 ): Promise<void> {
-  const run = (args: string[], options: LocalSiteGitRunOptions = {}) =>
+  const run: Run = (args, options) =>
     runLocalSiteGit(runtime, ['-C', root, '-c', `core.hooksPath=${folder.hooks}`, ...args], root, {
       interactive: false,
       confirmExit: true,
@@ -102,71 +102,30 @@ async function restore(
   const trees = await treesOf(run, writes)
   if (!trees) return
   const changed = pathsIn(await run(['diff', '--name-only', '--no-renames', '-z', trees.now, trees.other, '--']))
-  /** Writes the files of a tree beside the work tree, as Git would write them there. */
-  const unpack = async (tree: string, name: string) => {
-    const indexFile = path.join(folder.path, `${name}-index`)
-    await run(['read-tree', tree], { indexFile })
-    const known = new Set(pathsIn(await run(['ls-files', '-z'], { indexFile })))
-    const stdin = listed(changed.filter((file) => known.has(file)))
-    const files = path.join(folder.path, name)
-    await run(['checkout-index', '--force', '-z', '--stdin', `--prefix=${files}${path.sep}`], { indexFile, stdin })
-    return files
-  }
-  const now = await unpack(trees.now, 'now')
-  const other = await unpack(trees.other, 'other')
+  const now = await unpack(run, changed, { tree: trees.now, folder: path.join(folder.path, 'now') })
+  const other = await unpack(run, changed, { tree: trees.other, folder: path.join(folder.path, 'other') })
 
-  const looks: Look[] = []
-  for (const file of changed) {
-    if (await isBehindLink(root, file)) continue
-    const found = await read(path.join(root, file))
-    const wanted = await read(path.join(now, file))
-    const replaced = await read(path.join(other, file))
-    const isAsWanted = isSame(found, wanted)
-    const isWanted = 'data' in wanted
-    // A folder may have taken its place.
-    const isGone = isWanted && !('data' in found)
-    const isOfGit = isSame(found, replaced) || isBegun(found, wanted) || isBegun(found, replaced)
-    looks.push({
-      file,
-      isWanted,
-      isGone,
-      isWritten: !isGone && !isAsWanted && isOfGit,
-      isNews: trees.now === writes.from && isSame(found, replaced),
-      changedAt: 'changedAt' in found ? found.changedAt : 0,
-      size: 'data' in found ? found.data.length : 0,
-      isToStay: 'data' in replaced,
-    })
-  }
+  const hasMoved = trees.now !== writes.from
+  const looks = await lookAtAll(root, changed, { now, other, hasMoved })
   leaveLater(looks, writes)
-  const written = looks.filter(({ isWritten }) => isWritten)
   // Once the branch has moved, all files were there.
-  const takenAway = trees.now === writes.from ? await findTakenAway(run, looks) : []
-  // It may die as well: whatever is left has to look the same to the next one, which knows the order in which Git writes.
-  // Last comes what has no other file in its place any more.
-  const restored = [
-    ...takenAway.filter(({ isToStay }) => isToStay),
-    ...written.sort((one, other) => other.changedAt - one.changedAt),
-    ...takenAway.filter(({ isToStay }) => !isToStay),
-  ]
-  for (const { file, isWanted } of restored) {
-    const place = path.join(root, file)
-    if (!isWanted) {
-      await rm(place, { force: true })
-      await removeEmptyFolders(root, file)
-    } else if ((await read(place)).kind !== 'other' && (await isPresent(path.join(now, file)))) {
-      await mkdir(path.dirname(place), { recursive: true })
-      await syncFile(path.join(now, file)).catch(() => undefined)
-      await moveOver(path.join(now, file), place)
-    }
-  }
-  await syncFiles(restored.map(({ file }) => path.join(root, file)))
+  const takenAway = hasMoved ? [] : await findTakenAway(run, looks)
+  await putBack(root, now, inOrder(looks, takenAway))
+  await resetIndex(run, trees.now, changed)
+}
 
-  const entries = pathsIn(await run(['ls-tree', '-r', '-z', '--full-tree', trees.now]))
-  const isChanged = new Set(changed)
-  const kept = entries.filter((entry) => isChanged.has(entry.slice(entry.indexOf('\t') + 1)))
-  const removed = changed.map((file) => `0 ${'0'.repeat(40)}\t${file}`)
-  await run(['update-index', '-z', '--index-info'], { stdin: listed([...removed, ...kept]) })
-  await run(['update-index', '-q', '--refresh'])
+/** Writes the files of a tree beside the work tree, as Git would write them there. */
+async function unpack(
+  run: Run,
+  changed: string[],
+  { tree, folder }: { tree: string; folder: string },
+): Promise<string> {
+  const indexFile = `${folder}-index`
+  await run(['read-tree', tree], { indexFile })
+  const known = new Set(pathsIn(await run(['ls-files', '-z'], { indexFile })))
+  const stdin = listed(changed.filter((file) => known.has(file)))
+  await run(['checkout-index', '--force', '-z', '--stdin', `--prefix=${folder}${path.sep}`], { indexFile, stdin })
+  return folder
 }
 
 /** A file that Git was to change, as it was found. */
@@ -184,6 +143,37 @@ interface Look {
   size: number
   /** Only others are removed for good. */
   isToStay: boolean
+}
+
+/** `now` and `other` hold the files as the branch has them, and as they were before or were to be. */
+async function lookAtAll(
+  root: string,
+  changed: string[],
+  { now, other, hasMoved }: { now: string; other: string; hasMoved: boolean },
+): Promise<Look[]> {
+  const looks: Look[] = []
+  for (const file of changed) {
+    if (await isBehindLink(root, file)) continue
+    const found = await read(path.join(root, file))
+    const wanted = await read(path.join(now, file))
+    const replaced = await read(path.join(other, file))
+    const isAsWanted = isSame(found, wanted)
+    const isWanted = 'data' in wanted
+    // A folder may have taken its place.
+    const isGone = isWanted && !('data' in found)
+    const isOfGit = isSame(found, replaced) || isBegun(found, wanted) || isBegun(found, replaced)
+    looks.push({
+      file,
+      isWanted,
+      isGone,
+      isWritten: !isGone && !isAsWanted && isOfGit,
+      isNews: !hasMoved && isSame(found, replaced),
+      changedAt: 'changedAt' in found ? found.changedAt : 0,
+      size: 'data' in found ? found.data.length : 0,
+      isToStay: 'data' in replaced,
+    })
+  }
+  return looks
 }
 
 /** In bytes a millisecond, of a drive far away. */
@@ -216,6 +206,44 @@ async function findTakenAway(run: Run, looks: Look[]): Promise<Look[]> {
   const filters = (await run(['check-attr', '-z', '--stdin', 'filter'], { stdin })).split('\0')
   const isFetched = (index: number) => !['unspecified', 'unset'].includes(filters[index * 3 + 2]!)
   return gone.filter((look, index) => !look.isToStay || look === next || isFetched(index))
+}
+
+/**
+ * Putting files back may be interrupted as well: whatever is left then has to look the same to the next one, which knows the
+ * order in which Git writes. Last comes what has no other file in its place any more.
+ */
+function inOrder(looks: Look[], takenAway: Look[]): Look[] {
+  const written = looks.filter(({ isWritten }) => isWritten)
+  return [
+    ...takenAway.filter(({ isToStay }) => isToStay),
+    ...written.sort((one, other) => other.changedAt - one.changedAt),
+    ...takenAway.filter(({ isToStay }) => !isToStay),
+  ]
+}
+
+async function putBack(root: string, now: string, looks: Look[]): Promise<void> {
+  for (const { file, isWanted } of looks) {
+    const place = path.join(root, file)
+    if (!isWanted) {
+      await rm(place, { force: true })
+      await removeEmptyFolders(root, file)
+    } else if ((await read(place)).kind !== 'other' && (await isPresent(path.join(now, file)))) {
+      await mkdir(path.dirname(place), { recursive: true })
+      await syncFile(path.join(now, file)).catch(() => undefined)
+      await moveOver(path.join(now, file), place)
+    }
+  }
+  await syncFiles(looks.map(({ file }) => path.join(root, file)))
+}
+
+/** What Git has noted of the changed files is what the branch has. */
+async function resetIndex(run: Run, tree: string, changed: string[]): Promise<void> {
+  const entries = pathsIn(await run(['ls-tree', '-r', '-z', '--full-tree', tree]))
+  const isChanged = new Set(changed)
+  const kept = entries.filter((entry) => isChanged.has(entry.slice(entry.indexOf('\t') + 1)))
+  const removed = changed.map((file) => `0 ${'0'.repeat(40)}\t${file}`)
+  await run(['update-index', '-z', '--index-info'], { stdin: listed([...removed, ...kept]) })
+  await run(['update-index', '-q', '--refresh'])
 }
 
 type Run = (args: string[], options?: LocalSiteGitRunOptions) => Promise<string>

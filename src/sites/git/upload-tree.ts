@@ -9,8 +9,6 @@ import { refuse } from './refuse.ts'
 import { copyTimes } from './save-repository.ts'
 import type { CloudGit } from './upload-runner.ts'
 
-export { foldersOf, pathsIn }
-
 /** What a first upload commits. */
 export interface UploadTree {
   tree: string
