@@ -154,11 +154,11 @@ test('a repository that leads elsewhere, or that would lose files, is not taken'
   git('config', 'include.path', 'more')
   git('config', 'filter.lfs.clean', 'git-lfs clean -- %f')
   git('config', 'lfs.extension.own.clean', 'touch ran; cat')
-  await expect(inspect()).rejects.toThrow('其他程序：filter.own.clean、lfs.extension.own.clean。')
+  git('config', 'http.sslVerify', 'false')
+  await expect(inspect()).rejects.toThrow('：filter.own.clean、lfs.extension.own.clean、http.sslverify。')
+  git('config', '--unset', 'http.sslVerify')
   git('config', '--unset', 'include.path')
   git('config', '--unset', 'lfs.extension.own.clean')
-  // The company's own certificate.
-  git('config', 'http.sslCAInfo', '/company.pem')
   expect(await inspect()).toBe(await folderIdentity(path.join(root, '.git')))
 
   writeFiles(root, { '.git/MERGE_HEAD': '' })
