@@ -98,6 +98,20 @@ test('a page whose place a folder has taken comes back, unless the user has put 
   await noteWrites(gitDir, { from: newest, to: first })
   await enter()
   expect(git('status', '--short')).toBe('')
+  rmSync(path.join(root, 'gone.html'), { recursive: true })
+  writeFiles(root, { 'gone.html': 'mine\n' })
+  await noteWrites(gitDir, { from: newest, to: first })
+  await enter()
+  expect(git('status', '--short').split('\n')).toEqual(['D gone.html/index.html', '?? gone.html'])
+})
+
+test('pages come back with the line ends that they had', async () => {
+  const files = { '.gitattributes': '* text eol=crlf\n', 'a.html': 'second\n' }
+  const { git, gitDir, first, newest, enter, root, read } = await testUpdate(files)
+  await noteWrites(gitDir, { from: first, to: newest })
+  writeFiles(root, { '.gitattributes': '* text eol=crlf\r\n', 'a.html': 'second\r\n' })
+  await enter()
+  expect([read('a.html'), git('status', '--short')]).toEqual(['first\n', ''])
 })
 
 test('whatever else the user does to such files stays', async () => {
@@ -144,6 +158,10 @@ test('a page that the user has deleted since stays deleted', async () => {
   writeFiles(root, { 'b.html': 'new\n', 'c.html': 'ne' })
   expect(await status('a.html')).toEqual(['D a.html'])
   git('checkout', '--quiet', '--', '.')
+  // The user has gone on with the last one that it had written.
+  writeFiles(root, { 'b.html': 'new\n', 'c.html': 'new, and mine\n' })
+  expect(await status('kept.html')).toEqual(['?? c.html'])
+  rmSync(path.join(root, 'c.html'))
   git('config', 'checkout.workers', '4')
   expect(await status('kept.html')).toEqual([''])
   // It died when it had written them all.

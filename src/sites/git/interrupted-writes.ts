@@ -3,16 +3,15 @@ import path from 'node:path'
 import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import { z } from 'zod'
 import { moveOver } from '../../common/move-over.ts'
-import { syncFile } from '../../common/new-file.ts'
 import { parseJson } from '../../common/records.ts'
 import { isAbsent, readTextIfPresent } from '../../common/regular-file.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
 import { commitIn } from './answers.ts'
 import { duringChange, isBeingChanged, type SiteChangeFolder } from './change-folder.ts'
-import { isPresent } from './folder-identity.ts'
+import { isPresent, statsOf } from './folder-identity.ts'
 import { foldersOf, pathsIn } from './listed-paths.ts'
 import { type LocalSiteGitRunOptions, runLocalSiteGit } from './runner.ts'
-import { syncFiles } from './written-files.ts'
+import { syncBelow } from './written-files.ts'
 
 // Git writes the files of a work tree one by one, and only then says so in its index and its branch. When it dies in
 // between, with the application or with the computer, nobody could tell half of the cloud's pages from the user's work.
@@ -124,7 +123,9 @@ async function unpack(
   await run(['read-tree', tree], { indexFile })
   const known = new Set(pathsIn(await run(['ls-files', '-z'], { indexFile })))
   const stdin = listed(changed.filter((file) => known.has(file)))
-  await run(['checkout-index', '--force', '-z', '--stdin', `--prefix=${folder}${path.sep}`], { indexFile, stdin })
+  await mkdir(folder)
+  // In the site's own folder the attributes may be those of the other tree, and so the line ends.
+  await run([`--work-tree=${folder}`, 'checkout-index', '--force', '-z', '--stdin'], { indexFile, stdin })
   return folder
 }
 
@@ -133,6 +134,8 @@ interface Look {
   file: string
   /** The branch has it. */
   isWanted: boolean
+  /** Just as the branch has it, or has it not. */
+  isAsWanted: boolean
   isGone: boolean
   /** Holds what Git has written, be it the beginning. */
   isWritten: boolean
@@ -152,11 +155,11 @@ async function lookAtAll(
   { now, other, hasMoved }: { now: string; other: string; hasMoved: boolean },
 ): Promise<Look[]> {
   const looks: Look[] = []
+  const links = await linksAmong(root, changed)
   for (const file of changed) {
-    if (await isBehindLink(root, file)) continue
-    const found = await read(path.join(root, file))
-    const wanted = await read(path.join(now, file))
-    const replaced = await read(path.join(other, file))
+    if (links.some((link) => file.startsWith(`${link}/`))) continue
+    const places = [root, now, other].map((folder) => path.join(folder, file))
+    const [found, wanted, replaced] = (await Promise.all(places.map(read))) as [Found, Found, Found]
     const isAsWanted = isSame(found, wanted)
     const isWanted = 'data' in wanted
     // A folder may have taken its place.
@@ -165,6 +168,7 @@ async function lookAtAll(
     looks.push({
       file,
       isWanted,
+      isAsWanted,
       isGone,
       isWritten: !isGone && !isAsWanted && isOfGit,
       isNews: !hasMoved && isSame(found, replaced),
@@ -200,7 +204,9 @@ async function findTakenAway(run: Run, looks: Look[]): Promise<Look[]> {
   if (workers && workers !== '1') return gone
   // First Git removes what is not to stay. Then it writes in the order of names, and takes each file away right before.
   const writing = looks.filter(({ isToStay }) => isToStay)
-  const next = writing[writing.findLastIndex(({ isWritten }) => isWritten) + 1]
+  const last = writing.findLastIndex(({ isWritten }) => isWritten)
+  // The user may have gone on with those that Git had written right before.
+  const next = writing.find(({ isGone, isAsWanted }, index) => index > last && (isGone || isAsWanted))
   // Those that a filter has to fetch may come last.
   const stdin = listed(gone.map(({ file }) => file))
   const filters = (await run(['check-attr', '-z', '--stdin', 'filter'], { stdin })).split('\0')
@@ -222,18 +228,33 @@ function inOrder(looks: Look[], takenAway: Look[]): Look[] {
 }
 
 async function putBack(root: string, now: string, looks: Look[]): Promise<void> {
+  const wanted = looks.filter(({ isWanted }) => isWanted)
+  await syncBelow(
+    now,
+    wanted.map(({ file }) => path.join(now, file)),
+  )
   for (const { file, isWanted } of looks) {
     const place = path.join(root, file)
     if (!isWanted) {
       await rm(place, { force: true })
       await removeEmptyFolders(root, file)
-    } else if ((await read(place)).kind !== 'other' && (await isPresent(path.join(now, file)))) {
-      await mkdir(path.dirname(place), { recursive: true })
-      await syncFile(path.join(now, file)).catch(() => undefined)
+    } else if (!(await statsOf(place))?.isDirectory() && (await makeFolder(path.dirname(place)))) {
       await moveOver(path.join(now, file), place)
     }
   }
-  await syncFiles(looks.map(({ file }) => path.join(root, file)))
+  const folders = new Set(looks.flatMap(({ file }) => ['', ...foldersOf(file)]))
+  for (const folder of folders) if (await isPresent(path.join(root, folder))) await syncFolder(path.join(root, folder))
+}
+
+/** Answers whether it is there: the user may have put a file in its place. */
+async function makeFolder(folder: string): Promise<boolean> {
+  try {
+    await mkdir(folder, { recursive: true })
+    return true
+  } catch (error) {
+    if (['EEXIST', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code!)) return false
+    throw error
+  }
 }
 
 /** What Git has noted of the changed files is what the branch has. */
@@ -300,11 +321,13 @@ function isBegun(found: Found, goal: Found): boolean {
   return found.data.subarray(0, end).equals(goal.data.subarray(0, end))
 }
 
-async function isBehindLink(root: string, file: string): Promise<boolean> {
-  for (const folder of foldersOf(file)) {
-    if ((await read(path.join(root, folder))).kind === 'link') return true
+/** Folders of these files that the user has replaced by links: what lies behind them belongs elsewhere. */
+async function linksAmong(root: string, files: string[]): Promise<string[]> {
+  const links: string[] = []
+  for (const folder of new Set(files.flatMap(foldersOf))) {
+    if ((await statsOf(path.join(root, folder)))?.isSymbolicLink()) links.push(folder)
   }
-  return false
+  return links
 }
 
 async function removeEmptyFolders(root: string, file: string): Promise<void> {

@@ -43,7 +43,7 @@ export async function syncChanged(root: string, run: RunGit, since: string): Pro
 const MANY = 500
 const LONGEST_SYNC_MS = 30_000
 
-async function syncBelow(root: string, files: string[]): Promise<void> {
+export async function syncBelow(root: string, files: string[]): Promise<void> {
   if (process.platform === 'linux' && files.length > MANY) {
     const limits = { timeoutMs: LONGEST_SYNC_MS, maxOutputBytes: 1024 }
     const { exitCode } = await runToEnd('/bin/sync', ['-f', root], limits)
