@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, rmSync, utimesSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeFiles } from '../../common/test-folder.ts'
@@ -30,7 +30,7 @@ async function testUpdate(theirFiles: Record<string, string>, ignored = '') {
   }
   const read = (name: string) => readFileSync(path.join(root, name), 'utf8')
   const isNoted = () => existsSync(path.join(gitDir, 'vlq-writing.json'))
-  return { ...mine, gitDir, first, newest, update, enter, read, isNoted }
+  return { ...mine, gitDir, first, newest, update, enter, read, isNoted, runtime }
 }
 
 test('a file that Git ignores is never replaced by one of the cloud', async () => {
@@ -139,6 +139,22 @@ test('whatever else the user does to such files stays', async () => {
   writeFiles(root, { 'a.html': 'first\n' })
   await enter()
   expect(git('status', '--short').split('\n')).toEqual(['M a.html', '?? own'])
+})
+
+test('a page that the user saves while the others are put back stays', async () => {
+  const files = { 'a.html': 'second\n', 'b.html': 'new\n', 'kept.html': 'second\n' }
+  const { git, root, gitDir, first, newest, enter, runtime } = await testUpdate(files)
+  await noteWrites(gitDir, { from: first, to: newest })
+  rmSync(path.join(root, 'gone.html'))
+  writeFiles(root, { 'a.html': 'second\n', 'b.html': 'new\n', 'kept.html': 'second\n' })
+  // By then all files have been looked at.
+  const save = `case "$*" in *check-attr*) for name in a b gone; do echo mine > '${root}'/$name.html; done; esac`
+  const { bootstrap } = runtime
+  const script = path.join(bootstrap.pathDirs[0]!, 'saving-git')
+  writeFileSync(script, `#!/bin/sh\n${save}\nexec '${bootstrap.gitExecutable}' "$@"\n`, { mode: 0o700 })
+  bootstrap.gitExecutable = script
+  await enter()
+  expect(git('status', '--short').split('\n')).toEqual(['M a.html', ' M gone.html', '?? b.html'])
 })
 
 test('a page that the user has deleted since stays deleted', async () => {

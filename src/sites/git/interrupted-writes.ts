@@ -4,7 +4,7 @@ import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import { z } from 'zod'
 import { moveOver } from '../../common/move-over.ts'
 import { parseJson } from '../../common/records.ts'
-import { isAbsent, readTextIfPresent } from '../../common/regular-file.ts'
+import { readTextIfPresent } from '../../common/regular-file.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
 import { commitIn } from './answers.ts'
 import { duringChange, isBeingChanged, type SiteChangeFolder } from './change-folder.ts'
@@ -113,6 +113,8 @@ async function restore(
   await resetIndex(run, trees.now, changed)
 }
 
+const FILES_AT_ONCE = 2_000
+
 /** Writes the files of a tree beside the work tree, as Git would write them there. */
 async function unpack(
   run: Run,
@@ -122,10 +124,14 @@ async function unpack(
   const indexFile = `${folder}-index`
   await run(['read-tree', tree], { indexFile })
   const known = new Set(pathsIn(await run(['ls-files', '-z'], { indexFile })))
-  const stdin = listed(changed.filter((file) => known.has(file)))
+  const files = changed.filter((file) => known.has(file))
   await mkdir(folder)
-  // In the site's own folder the attributes may be those of the other tree, and so the line ends.
-  await run([`--work-tree=${folder}`, 'checkout-index', '--force', '-z', '--stdin'], { indexFile, stdin })
+  // A drive on which the pull itself took too long would never be done with all of them in one command.
+  for (let done = 0; done < files.length; done += FILES_AT_ONCE) {
+    const stdin = listed(files.slice(done, done + FILES_AT_ONCE))
+    // In the site's own folder the attributes may be those of the other tree, and so the line ends.
+    await run([`--work-tree=${folder}`, 'checkout-index', '--force', '-z', '--stdin'], { indexFile, stdin })
+  }
   return folder
 }
 
@@ -141,7 +147,7 @@ interface Look {
   isWritten: boolean
   /** Holds all of what the branch is to have: nobody but Git writes that. */
   isNews: boolean
-  /** In milliseconds since the epoch. */
+  /** In milliseconds since the epoch; 0 where no file is. */
   changedAt: number
   size: number
   /** Only others are removed for good. */
@@ -233,12 +239,14 @@ async function putBack(root: string, now: string, looks: Look[]): Promise<void> 
     now,
     wanted.map(({ file }) => path.join(now, file)),
   )
-  for (const { file, isWanted } of looks) {
+  for (const { file, isWanted, changedAt } of looks) {
     const place = path.join(root, file)
+    // Many files take a while, in which the user may have gone on with this one.
+    if (changeOf(await statsOf(place)) !== changedAt) continue
     if (!isWanted) {
       await rm(place, { force: true })
       await removeEmptyFolders(root, file)
-    } else if (!(await statsOf(place))?.isDirectory() && (await makeFolder(path.dirname(place)))) {
+    } else if (await makeFolder(path.dirname(place))) {
       await moveOver(path.join(now, file), place)
     }
   }
@@ -293,13 +301,15 @@ type Found =
   { kind: 'missing' | 'other' } | { kind: 'file' | 'link'; data: Buffer; isExecutable: boolean; changedAt: number }
 
 async function read(file: string): Promise<Found> {
-  const stats = await lstat(file).catch((error) => {
-    if (!isAbsent(error)) throw error
-  })
+  const stats = await statsOf(file)
   if (!stats) return { kind: 'missing' }
-  const facts = { isExecutable: (stats.mode & 0o111) !== 0, changedAt: stats.mtimeMs }
+  const facts = { isExecutable: (stats.mode & 0o111n) !== 0n, changedAt: changeOf(stats) }
   if (stats.isSymbolicLink()) return { kind: 'link', data: await readlink(file, 'buffer'), ...facts }
   return stats.isFile() ? { kind: 'file', data: withoutSides(await readFile(file)), ...facts } : { kind: 'other' }
+}
+
+function changeOf(stats: Awaited<ReturnType<typeof statsOf>>): number {
+  return stats ? Number(stats.mtimeMs) : 0
 }
 
 /** Each merge has its own names for the two sides of a conflict. */
