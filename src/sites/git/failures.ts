@@ -53,6 +53,10 @@ export function filesInTheWay(files: (string | undefined)[]): string {
   return `云端有新文件与本机未纳入 Git 的文件同名：${files.join('、')}。本机文件保持不变，本次更新已停止。请先移走或重命名这些文件，再重试。`
 }
 
+export function fileHeld(file: string): string {
+  return `无法更新文件：${file}。它可能正由其他程序打开，或没有写入权限。请关闭相关程序后重试。`
+}
+
 const DISK_FULL = '磁盘空间不足，本次操作未完成；已有文件保持不变。请释放空间后重试。'
 
 const LOCK_IN_THE_WAY = /(?:EEXIST: .*|Unable to create )'(.+\.lock)'(?:: File exists|$)/m
@@ -126,7 +130,7 @@ const FAILURES: [pattern: RegExp, failure: string | ((message: string, found: Re
   // Windows leaves a file alone that another program has open.
   [
     /unable to (?:unlink old|create file) '?(.+?)'?: (?:invalid argument|permission denied|device or resource busy)$/im,
-    (_message, [, file]) => `无法更新文件：${file}。它可能正由其他程序打开，或没有写入权限。请关闭相关程序后重试。`,
+    (_message, [, file]) => fileHeld(file!),
   ],
   [/couldn't find remote ref/i, '云端已没有此站点的分支。请在代码平台上恢复该分支后重试；本机内容保持不变。'],
   // A folder of the project is a new repository itself.

@@ -30,7 +30,19 @@ async function testUpdate(theirFiles: Record<string, string>, ignored = '') {
   }
   const read = (name: string) => readFileSync(path.join(root, name), 'utf8')
   const isNoted = () => existsSync(path.join(gitDir, 'vlq-writing.json'))
-  return { ...mine, gitDir, first, newest, update, enter, read, isNoted, runtime }
+  /** Has something done right after each Git command that has `part` in it. The answer ends that. */
+  const afterGit = (part: string, does: string) => {
+    const { bootstrap } = runtime
+    const { gitExecutable } = bootstrap
+    const script = path.join(bootstrap.pathDirs[0]!, 'watched-git')
+    const lines = [`'${gitExecutable}' "$@"`, 'code=$?', `cd '${root}'`, `case "$*" in *${part}*) ${does};; esac`]
+    writeFileSync(script, ['#!/bin/sh', ...lines, 'exit $code', ''].join('\n'), { mode: 0o700 })
+    bootstrap.gitExecutable = script
+    return () => {
+      bootstrap.gitExecutable = gitExecutable
+    }
+  }
+  return { ...mine, gitDir, first, newest, update, enter, read, isNoted, afterGit }
 }
 
 test('a file that Git ignores is never replaced by one of the cloud', async () => {
@@ -46,6 +58,16 @@ test('a file that Git ignores is never replaced by one of the cloud', async () =
   rmSync(path.join(root, '.env'))
   await update()
   expect([read('.env'), git('status', '--short'), isNoted()]).toEqual(['theirs\n', '', false])
+})
+
+test('a page that Git can’t remove is named, and goes as soon as nothing holds it', async () => {
+  const { git, newest, update, enter, isNoted, afterGit } = await testUpdate({ 'a.html': 'second\n' })
+  const release = afterGit('--ff-only', 'echo first > gone.html')
+  await expect(update()).rejects.toThrow('无法更新文件：gone.html。')
+  expect(git('status', '--short')).toBe('?? gone.html')
+  release()
+  await enter()
+  expect([git('status', '--short'), git('rev-parse', 'HEAD'), isNoted()]).toEqual(['', newest, false])
 })
 
 test('what Git had written when it was killed, or failed, is no work of the user', async () => {
@@ -143,16 +165,12 @@ test('whatever else the user does to such files stays', async () => {
 
 test('a page that the user saves while the others are put back stays', async () => {
   const files = { 'a.html': 'second\n', 'b.html': 'new\n', 'kept.html': 'second\n' }
-  const { git, root, gitDir, first, newest, enter, runtime } = await testUpdate(files)
+  const { git, root, gitDir, first, newest, enter, afterGit } = await testUpdate(files)
   await noteWrites(gitDir, { from: first, to: newest })
   rmSync(path.join(root, 'gone.html'))
   writeFiles(root, { 'a.html': 'second\n', 'b.html': 'new\n', 'kept.html': 'second\n' })
   // By then all files have been looked at.
-  const save = `case "$*" in *check-attr*) for name in a b gone; do echo mine > '${root}'/$name.html; done; esac`
-  const { bootstrap } = runtime
-  const script = path.join(bootstrap.pathDirs[0]!, 'saving-git')
-  writeFileSync(script, `#!/bin/sh\n${save}\nexec '${bootstrap.gitExecutable}' "$@"\n`, { mode: 0o700 })
-  bootstrap.gitExecutable = script
+  afterGit('check-attr', 'for name in a b gone; do echo mine > $name.html; done')
   await enter()
   expect(git('status', '--short').split('\n')).toEqual(['M a.html', ' M gone.html', '?? b.html'])
 })

@@ -1,6 +1,9 @@
 import { LocalSiteGitKilledError, LocalSiteGitProcessActiveError, LocalSiteGitTimeoutError } from '../errors.ts'
 import { lineOf } from './answers.ts'
+import { fileHeld } from './failures.ts'
 import { noteWrites } from './interrupted-writes.ts'
+import { pathsIn } from './listed-paths.ts'
+import { refuse } from './refuse.ts'
 import { type RunGit, readGitDir } from './unfinished-operation.ts'
 import { syncChanged } from './written-files.ts'
 
@@ -21,7 +24,20 @@ export async function fastForward(root: string, run: RunGit, commit: string): Pr
     throw failure
   }
   await syncChanged(root, run, from)
+  const held = await findHeld(run, from)
+  // The next one removes it, as after a crash. Else it would get back into the cloud with the next save.
+  if (held) refuse(fileHeld(held))
   await forget()
+}
+
+/** Git passes over a file that it can't remove, as Windows has it while another program has one open. */
+async function findHeld(run: RunGit, from: string): Promise<string | undefined> {
+  const removed = pathsIn(
+    await run(['diff', '--name-only', '--no-renames', '--diff-filter=D', '-z', from, 'HEAD', '--']),
+  )
+  if (!removed.length) return undefined
+  const left = new Set(pathsIn(await run(['ls-files', '--others', '--exclude-standard', '-z'])))
+  return removed.find((file) => left.has(file))
 }
 
 /** Git may have written some of the files by then, as where the disk is full. */

@@ -5,9 +5,11 @@ import { z } from 'zod'
 import { moveOver } from '../../common/move-over.ts'
 import { parseJson } from '../../common/records.ts'
 import { readTextIfPresent } from '../../common/regular-file.ts'
+import { LocalSiteGitWorkflowError } from '../errors.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
 import { commitIn } from './answers.ts'
 import { duringChange, isBeingChanged, type SiteChangeFolder } from './change-folder.ts'
+import { fileHeld } from './failures.ts'
 import { isPresent, statsOf } from './folder-identity.ts'
 import { foldersOf, pathsIn } from './listed-paths.ts'
 import { type LocalSiteGitRunOptions, runLocalSiteGit } from './runner.ts'
@@ -239,19 +241,28 @@ async function putBack(root: string, now: string, looks: Look[]): Promise<void> 
     now,
     wanted.map(({ file }) => path.join(now, file)),
   )
-  for (const { file, isWanted, changedAt } of looks) {
-    const place = path.join(root, file)
-    // Many files take a while, in which the user may have gone on with this one.
-    if (changeOf(await statsOf(place)) !== changedAt) continue
-    if (!isWanted) {
-      await rm(place, { force: true })
-      await removeEmptyFolders(root, file)
-    } else if (await makeFolder(path.dirname(place))) {
-      await moveOver(path.join(now, file), place)
-    }
+  for (const look of looks) {
+    await putOneBack(root, now, look).catch((error) => {
+      throw HELD.includes(error.code) ? new LocalSiteGitWorkflowError(fileHeld(look.file)) : error
+    })
   }
   const folders = new Set(looks.flatMap(({ file }) => ['', ...foldersOf(file)]))
   for (const folder of folders) if (await isPresent(path.join(root, folder))) await syncFolder(path.join(root, folder))
+}
+
+/** Windows says so where another program has the file open. */
+const HELD = ['EPERM', 'EACCES', 'EBUSY']
+
+async function putOneBack(root: string, now: string, { file, isWanted, changedAt }: Look): Promise<void> {
+  const place = path.join(root, file)
+  // Many files take a while, in which the user may have gone on with this one.
+  if (changeOf(await statsOf(place)) !== changedAt) return
+  if (!isWanted) {
+    await rm(place, { force: true })
+    await removeEmptyFolders(root, file)
+  } else if (await makeFolder(path.dirname(place))) {
+    await moveOver(path.join(now, file), place)
+  }
 }
 
 /** Answers whether it is there: the user may have put a file in its place. */
