@@ -3,7 +3,7 @@
 // code is kept, as it is after every first start.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -41,14 +41,18 @@ async function startAndType(cache) {
     XDG_CACHE_HOME: cache,
     KVR_HOME: path.join(home, 'kvr'),
   }
-  mkdirSync(env.KVR_HOME)
-  const probe = { id: 'probe', name: pathToFileURL('tests/window-probe.mjs').href }
-  writeFileSync(path.join(env.KVR_HOME, 'ravlin.patch.yml'), JSON.stringify([{ insert: [probe] }]))
+  // Not as a plugin: a start with added ones guards itself against them, which takes its time.
+  const probe = pathToFileURL('tests/window-probe.mjs').href
   const began = Date.now()
-  const child = spawn(process.execPath, ['lib/main.js'], { env, stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
+  const child = spawn(process.execPath, ['--import', probe, 'lib/main.js'], {
+    env,
+    stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+  })
   try {
-    // The probe says that it is there.
-    await once(child, 'message')
+    // The probe needs what the application has loaded by then.
+    await new Promise((resolve) => {
+      child.stderr.on('data', (text) => String(text).includes('startup composition') && resolve())
+    })
     child.send({ id: 1, source: String(pressLetters), args: [] })
     const [{ value, error }] = await once(child, 'message')
     if (error) throw new Error(error)
