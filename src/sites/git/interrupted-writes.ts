@@ -1,4 +1,4 @@
-import { lstat, mkdir, readFile, readlink, rm, rmdir, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, rm, rmdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
 import { z } from 'zod'
@@ -11,6 +11,7 @@ import { commitIn } from './answers.ts'
 import { duringChange, isBeingChanged, type SiteChangeFolder } from './change-folder.ts'
 import { fileHeld } from './failures.ts'
 import { isPresent, statsOf } from './folder-identity.ts'
+import { changeOf, type Found, isBegun, isSame, linksAmong, readFound } from './found-files.ts'
 import { foldersOf, pathsIn } from './listed-paths.ts'
 import { type LocalSiteGitRunOptions, runLocalSiteGit } from './runner.ts'
 import { syncBelow } from './written-files.ts'
@@ -46,8 +47,8 @@ interface Repository {
   gitDir: string
 }
 
-/** Those that are looked at right now, so that nobody else begins to change them. */
-const looks = new Map<string, Promise<void>>()
+/** By the repository that is looked at right now, so that nobody else begins to change it. */
+const ending = new Map<string, Promise<void>>()
 
 /**
  * Brings a work tree back to its commit where Git died while it wrote there. Files that hold anything else than Git has
@@ -55,9 +56,9 @@ const looks = new Map<string, Promise<void>>()
  */
 export async function endInterruptedWrites(repository: Repository): Promise<void> {
   const { gitDir } = repository
-  const look = looks.get(gitDir) ?? takeBack(repository).finally(() => looks.delete(gitDir))
-  looks.set(gitDir, look)
-  await look
+  const end = ending.get(gitDir) ?? takeBack(repository).finally(() => ending.delete(gitDir))
+  ending.set(gitDir, end)
+  await end
 }
 
 async function takeBack(repository: Repository): Promise<void> {
@@ -167,7 +168,7 @@ async function lookAtAll(
   for (const file of changed) {
     if (links.some((link) => file.startsWith(`${link}/`))) continue
     const places = [root, now, other].map((folder) => path.join(folder, file))
-    const [found, wanted, replaced] = (await Promise.all(places.map(read))) as [Found, Found, Found]
+    const [found, wanted, replaced] = (await Promise.all(places.map(readFound))) as [Found, Found, Found]
     const isAsWanted = isSame(found, wanted)
     const isWanted = 'data' in wanted
     // A folder may have taken its place.
@@ -306,49 +307,6 @@ async function mergeOf(run: Run, from: string, merged: string | undefined): Prom
     () => '',
   )
   return commitIn(answer.split('\n')[0]!)
-}
-
-type Found =
-  { kind: 'missing' | 'other' } | { kind: 'file' | 'link'; data: Buffer; isExecutable: boolean; changedAt: number }
-
-async function read(file: string): Promise<Found> {
-  const stats = await statsOf(file)
-  if (!stats) return { kind: 'missing' }
-  const facts = { isExecutable: (stats.mode & 0o111n) !== 0n, changedAt: changeOf(stats) }
-  if (stats.isSymbolicLink()) return { kind: 'link', data: await readlink(file, 'buffer'), ...facts }
-  return stats.isFile() ? { kind: 'file', data: withoutSides(await readFile(file)), ...facts } : { kind: 'other' }
-}
-
-function changeOf(stats: Awaited<ReturnType<typeof statsOf>>): number {
-  return stats ? Number(stats.mtimeMs) : 0
-}
-
-/** Each merge has its own names for the two sides of a conflict. */
-function withoutSides(data: Buffer): Buffer {
-  if (!data.includes('<<<<<<< ')) return data
-  return Buffer.from(data.toString('latin1').replace(/^([<>|]{7}) .*$/gm, '$1'), 'latin1')
-}
-
-function isSame(one: Found, other: Found): boolean {
-  if (!('data' in one) || !('data' in other)) return one.kind === other.kind && one.kind === 'missing'
-  return one.kind === other.kind && one.isExecutable === other.isExecutable && one.data.equals(other.data)
-}
-
-/** Whether Git had just begun to write this file. A loss of power leaves zeros where the rest would be, or nothing. */
-function isBegun(found: Found, goal: Found): boolean {
-  if (found.kind !== 'file' || goal.kind !== 'file' || found.data.length > goal.data.length) return false
-  let end = found.data.length
-  while (end > 0 && found.data[end - 1] === 0) end -= 1
-  return found.data.subarray(0, end).equals(goal.data.subarray(0, end))
-}
-
-/** Folders of these files that the user has replaced by links: what lies behind them belongs elsewhere. */
-async function linksAmong(root: string, files: string[]): Promise<string[]> {
-  const links: string[] = []
-  for (const folder of new Set(files.flatMap(foldersOf))) {
-    if ((await statsOf(path.join(root, folder)))?.isSymbolicLink()) links.push(folder)
-  }
-  return links
 }
 
 async function removeEmptyFolders(root: string, file: string): Promise<void> {
