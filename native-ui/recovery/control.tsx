@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react'
 import { useRef } from 'react'
-import type { DesktopStartupRecoveryActionName } from '../../src/launch/recovery-window/startup-recovery-contract.ts'
+import type { DesktopStartupRecoveryActionName } from '../../src/recovery/recovery-page-contract.ts'
 import { NativeUiButton } from '../kit/button.tsx'
 
 interface ControlProps extends Pick<ComponentProps<typeof NativeUiButton>, 'variant' | 'children' | 'aria-label'> {

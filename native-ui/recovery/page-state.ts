@@ -1,5 +1,5 @@
-import type { DesktopStartupRecoveryPageState } from '../../src/launch/recovery-window/startup-recovery-contract.ts'
-import { MAX_PAGE_STATE_LENGTH } from '../../src/launch/recovery-window/startup-recovery-contract.ts'
+import type { DesktopStartupRecoveryPageState } from '../../src/recovery/recovery-page-contract.ts'
+import { MAX_PAGE_STATE_LENGTH } from '../../src/recovery/recovery-page-contract.ts'
 
 /** What the page's address tells it to show, if that can be read. */
 export function readPageState(query: string): DesktopStartupRecoveryPageState | undefined {

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
-import type { DesktopStartupRecoveryPageState as PageState } from '../../src/launch/recovery-window/startup-recovery-contract.ts'
-import { PAGE_STATE_EVENT, RECOVERY_READY_TITLE } from '../../src/launch/recovery-window/startup-recovery-contract.ts'
+import type { DesktopStartupRecoveryPageState as PageState } from '../../src/recovery/recovery-page-contract.ts'
+import { PAGE_STATE_EVENT, RECOVERY_READY_TITLE } from '../../src/recovery/recovery-page-contract.ts'
 import { NativeUiAlert, NativeUiAlertDescription, NativeUiAlertTitle } from '../kit/alert.tsx'
 import { Control } from './control.tsx'
 import { readPageState } from './page-state.ts'

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import type {
+  DesktopStartupRecoveryBundle,
   DesktopStartupRecoveryConfirmation,
   DesktopStartupRecoveryPageState as PageState,
-} from '../../src/launch/recovery-window/startup-recovery-contract.ts'
-import type { DesktopStartupRecoveryBundle } from '../../src/recovery/startup-recovery-controller-contract.ts'
+} from '../../src/recovery/recovery-page-contract.ts'
 import { Control } from './control.tsx'
 import type { Texts } from './texts.ts'
 

@@ -40,3 +40,11 @@ export function userDataOf(file: string, name: UserDataName): string | undefined
   const userData = path.join(file, ...NAMES[name].split('/').map(() => '..'))
   return inUserData(userData, name) === path.normalize(file) ? userData : undefined
 }
+
+export const DESKTOP_KVR_HOME_DIR_NAME = 'kvr-home'
+
+/** The user data that a home of the host lies in, unless the user has put it elsewhere. */
+export function userDataOfHome(home: string): string | undefined {
+  const place = path.resolve(home)
+  return path.basename(place) === DESKTOP_KVR_HOME_DIR_NAME ? path.dirname(place) : undefined
+}

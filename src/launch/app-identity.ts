@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { DESKTOP_KVR_HOME_DIR_NAME } from '../recovery/install-state-path.ts'
+import { DESKTOP_KVR_HOME_DIR_NAME } from '../common/user-data.ts'
 
 export { DESKTOP_KVR_HOME_DIR_NAME }
 

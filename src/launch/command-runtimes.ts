@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { loadLayeredEnv } from '@kestrove-ai/kvr-app-boot'
 import { app } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import { packageFile } from '../common/package-paths.ts'
 import { inUserData } from '../common/user-data.ts'
+import { packagedDependencyPath } from '../profiles/packages/archive-paths.ts'
 import { installDesktopKvrRuntime, installDesktopPnpmRuntime } from '../runtimes/command-runtime.ts'
 import type { DesktopGitRuntime } from '../runtimes/git-runtime.ts'
 import { installDesktopGitRuntime, resolveDesktopGitRuntimeDir } from '../runtimes/git-runtime.ts'
@@ -12,7 +14,12 @@ import type { DesktopNpmRuntime, DesktopNpmRuntimeOptions } from '../runtimes/np
 import { prepareDesktopNpmRuntime } from '../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
 import { sitePreload } from '../runtimes/site-preload.ts'
-import type { DesktopStartupGeneration } from './startup-generation.ts'
+import { publishDesktopOfficeEngine } from '../system/office-engine.ts'
+import { installDesktopProxy } from '../system/system-proxy.ts'
+import type { DesktopStartupGeneration } from './host-lifetime.ts'
+import type { Startup } from './start-state.ts'
+
+const APP = 'kvr-plugin-desktop'
 
 interface Logger {
   error(text: string): void
@@ -129,4 +136,26 @@ function setUpNpm({ userData, home }: NpmPlace, files: NpmFiles): Promise<Deskto
     stateDir: inUserData(userData, 'siteRuntime'),
     homeDir: home,
   })
+}
+
+/** Sets up the network and the shipped programs for everything that this process starts. */
+export async function provideRuntimes({ userData, generation, logger }: Startup, home: string) {
+  const environment = loadLayeredEnv(APP, process.cwd())
+  publishDesktopOfficeEngine(import.meta.url)
+  // Before anything may need the network.
+  generation.own(await installDesktopProxy(environment, (message) => logger.error(`${APP}: ${message}`)))
+  const pnpmBinPath = packagedDependencyPath(import.meta.url, 'pnpm/bin/pnpm.mjs')
+  const runtimes = installDesktopRuntimes({ userData, pnpmBinPath, generation, logger })
+  const { nodeBinDir, nodeShimPath, clearEnvironmentPath } = runtimes.pnpm
+  /** How packages of a profile are installed. */
+  const installation = {
+    appExecutable: app.executable,
+    pnpmBinPath,
+    nodeBinDir,
+    nodeShimPath,
+    clearEnvironmentPath,
+    homeDir: home,
+    runtimeVersion: app.version,
+  }
+  return { environment, runtimes, installation }
 }

@@ -17,8 +17,8 @@ export async function handleFatalLauncherFailure(cause: unknown): Promise<void> 
   }
   try {
     // What has failed may be the loading of the program itself.
-    const { presentStartupRecovery } = await import('./present-recovery.ts')
-    const { relaunch } = await import('./native-application.ts')
+    const { presentStartupRecovery } = await import('../recovery/present-recovery.ts')
+    const { relaunch } = await import('./process-end.ts')
     if ((await presentStartupRecovery({ detail, stage: 'runtime-ready', logger })) === 'restart') {
       relaunch()
       await app.exit(0)

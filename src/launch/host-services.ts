@@ -7,9 +7,12 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { builtModule } from '../common/package-paths.ts'
 import type { FileExporter } from '../diagnostics/file-exporter.ts'
+import { clearDesktopProfileCheckpoint } from '../profiles/backups/profile-checkpoint.ts'
+import type { DesktopInstallRecoveryStore } from '../profiles/backups/protected-install.ts'
 import type { PreparedDesktopProfile } from '../profiles/composition/profile.ts'
 import { desktopInstallAnchor } from '../profiles/composition/profile.ts'
 import { DesktopPluginPackages } from '../profiles/packages/plugin-packages.ts'
+import { installRestoredPackages } from '../profiles/packages/profile-materializer.ts'
 import { clearDesktopProfilePluginState, DesktopPluginsService } from '../profiles/plugins/desktop-plugins.ts'
 import {
   canDeleteDesktopProfile,
@@ -19,9 +22,6 @@ import {
 } from '../profiles/profile-manager.ts'
 import { selectDesktopProfile } from '../profiles/profile-selection-state.ts'
 import { DesktopProfileService } from '../profiles/profile-service.ts'
-import type { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
-import { clearDesktopProfileCheckpoint } from '../recovery/profile-checkpoint.ts'
-import { installRestoredPackages } from '../recovery/recovery-actions.ts'
 import type { DesktopGitRuntime } from '../runtimes/git-runtime.ts'
 import type { DesktopNpmRuntime } from '../runtimes/npm.ts'
 import type { DesktopPnpmBootstrap } from '../runtimes/pnpm-bootstrap.ts'
@@ -32,8 +32,8 @@ import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import type { DesktopNpmSetup } from './command-runtimes.ts'
 import { developmentNpmSetup } from './command-runtimes.ts'
 import { provideDesktopSettings } from './desktop-settings.ts'
+import type { DesktopStartupGeneration } from './host-lifetime.ts'
 import type { IncidentReporting } from './records/incident-reporting.ts'
-import type { DesktopStartupGeneration } from './startup-generation.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Services {

@@ -62,7 +62,7 @@ export async function run(): Promise<void> {
   const second: SecondStart = { folderPaths, hasDisplay: app.hasDisplay, builtAt: builtAt() }
   if (!(await app.requestSingleInstanceLock(second))) {
     process.stdout.write(`${app.name} is running already, and shows its window as soon as it can.\n`)
-    const outdated = (await import('./records/outdated-run.ts')).outdatedRun(userData)
+    const outdated = (await import('./records/run-tracking.ts')).outdatedRun(userData)
     if (outdated) {
       process.stdout.write(`It was updated since it started: end it (process ${outdated.pid}), then start it again.\n`)
     }

@@ -1,6 +1,6 @@
 import { NATIVE_HEADERS_URL, PLAIN_SCRIPT_SWITCH, RUNTIME_NAME } from 'desktop-webview/constants'
 import { inUserData } from '../common/user-data.ts'
-import { DESKTOP_INSTALL_RECOVERY_STATE_ENV } from '../recovery/install-recovery.ts'
+import { DESKTOP_INSTALL_RECOVERY_STATE_ENV } from '../profiles/backups/install-log.ts'
 import type { DesktopKvrRuntimeOptions, DesktopPnpmRuntimeOptions } from './command-runtime.ts'
 import { escapeBatchSetValue, quoteBatchWord, quoteSh } from './script-values.ts'
 

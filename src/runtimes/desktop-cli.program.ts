@@ -8,6 +8,9 @@ import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { keepCompiledCode } from '../common/compiled-code.ts'
 import { stackOf } from '../common/message-of.ts'
+import { userDataOfHome } from '../common/user-data.ts'
+import { DESKTOP_INSTALL_RECOVERY_STATE_ENV, userDataOfInstallLog } from '../profiles/backups/install-log.ts'
+import { DesktopInstallRecoveryStore, PendingInstall } from '../profiles/backups/protected-install.ts'
 import { packagedDependencyPath, unpackedArchivePath } from '../profiles/packages/archive-paths.ts'
 import { repairDanglingProfilePackageLinks } from '../profiles/packages/dangling-links.ts'
 import { dependenciesOf, hasPlugins, installedPackages } from '../profiles/packages/installed-packages.ts'
@@ -24,13 +27,6 @@ import { hasMovedProfileVirtualStore } from '../profiles/packages/profile-materi
 import { installProfilePackageResolver } from '../profiles/packages/profile-package-resolver.ts'
 import { addPlugins, type ChangingProfile, changeWhole, manualReceipt } from '../profiles/plugins/plugin-changes.ts'
 import { assertDesktopProfileName } from '../profiles/profile-name.ts'
-import {
-  DESKTOP_INSTALL_RECOVERY_STATE_ENV,
-  DesktopInstallRecoveryStore,
-  PendingInstall,
-  userDataOfHome,
-  userDataOfInstallLog,
-} from '../recovery/install-recovery.ts'
 
 interface HostCommandLine {
   /** Reads the process's arguments; ends by returning, by setting the exit code or by the exit function. */

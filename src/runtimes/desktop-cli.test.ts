@@ -7,7 +7,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { posixTest } from '../../tests/posix-test.ts'
 import { packageFile } from '../common/package-paths.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'
-import { DesktopInstallRecoveryStore } from '../recovery/install-recovery.ts'
+import { DesktopInstallRecoveryStore } from '../profiles/backups/protected-install.ts'
 import { runDesktopKvrCli } from './desktop-cli.program.ts'
 
 afterEach(() => {

@@ -3,16 +3,13 @@ import { pathToFileURL } from 'node:url'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import type { SubprocessExit, SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import { type Context, Service } from '@kestrove-ai/ravlin'
+import { DESKTOP_INSTALL_RECOVERY_STATE_ENV, userDataOfInstallLog } from '../profiles/backups/install-log.ts'
+import { DesktopInstallRecoveryStore } from '../profiles/backups/protected-install.ts'
 import { isPackageChange, pnpmArguments } from '../profiles/packages/pnpm-commands.ts'
 import { pnpmEnvironment } from '../profiles/packages/pnpm-environment.ts'
+import { installRestoredPackages } from '../profiles/packages/profile-materializer.ts'
 import { addPlugins, type InstallingProfile, type PluginReceipt } from '../profiles/plugins/plugin-changes.ts'
 import { manifestPath } from '../profiles/profile-manifest.ts'
-import {
-  DESKTOP_INSTALL_RECOVERY_STATE_ENV,
-  DesktopInstallRecoveryStore,
-  userDataOfInstallLog,
-} from '../recovery/install-recovery.ts'
-import { installRestoredPackages } from '../recovery/recovery-actions.ts'
 import {
   assertNoNul,
   receiptInstallOptions,

@@ -1,10 +1,14 @@
+import { statSync } from 'node:fs'
+import path from 'node:path'
 import { app } from 'desktop-webview'
 import { messageOf } from '../../common/message-of.ts'
+import { builtModule } from '../../common/package-paths.ts'
 import { inUserData } from '../../common/user-data.ts'
+import type { PreviousRun } from '../../diagnostics/crash-evidence.ts'
 import {
   beginDesktopRun,
-  type PreviousRun,
   previousMainCrash,
+  readStoredRun,
   startDesktopCrashReporting,
 } from '../../diagnostics/crash-evidence.ts'
 import type { ExceptionReporter } from '../../diagnostics/reports/exception-reporter.ts'
@@ -70,4 +74,16 @@ async function reportCrash(previous: PreviousRun, reporter: Pick<ExceptionReport
     },
     { recovered: { owner, version, arch } },
   )
+}
+
+/** The run that lasts, if the application's files were replaced after its start: it stays the former version. */
+export function outdatedRun(userData: string): { pid: number } | undefined {
+  try {
+    const run = readStoredRun(inUserData(userData, 'crashEvidence'))
+    // Every new file of a build or a release changes the folder.
+    const updatedAt = statSync(path.dirname(builtModule('main'))).mtimeMs
+    return typeof run === 'object' && Date.parse(run.startedAt) < updatedAt ? run : undefined
+  } catch {
+    return undefined
+  }
 }

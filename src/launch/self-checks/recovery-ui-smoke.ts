@@ -5,10 +5,10 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { MessageBoxOptions, Window } from 'desktop-webview'
 import { allWindows, app, createWindow, showMessageBox } from 'desktop-webview'
 import { maskSecrets } from '../../common/mask-secrets.ts'
-import { runDevRecovery } from '../recovery-window/dev-recovery.ts'
-import { NativeFatalRecovery } from '../recovery-window/native-fatal-recovery.ts'
-import type { DesktopStartupRecoveryWindowOptions } from '../recovery-window/startup-recovery-window.ts'
-import { DesktopStartupRecoveryWindow, withdrawRecoveryPage } from '../recovery-window/startup-recovery-window.ts'
+import { runDevRecovery } from '../../recovery/dev-recovery.ts'
+import { NativeFatalRecovery } from '../../recovery/recovery-dialog.ts'
+import type { DesktopStartupRecoveryWindowOptions } from '../../recovery/recovery-window.ts'
+import { DesktopStartupRecoveryWindow, withdrawRecoveryPage } from '../../recovery/recovery-window.ts'
 
 const TIMEOUT_MS = 25_000
 /** A person answers the dialog. */

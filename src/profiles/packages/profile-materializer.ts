@@ -1,15 +1,25 @@
+import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { proxyEnvironmentForChild } from '@kestrove-ai/kvr-http-proxy'
 import { isAbsolutePath } from '../../common/absolute-path.ts'
 import { outputTail } from '../../common/diagnostic-tail.ts'
+import { messageOf } from '../../common/message-of.ts'
 import { isRecord } from '../../common/records.ts'
 import { isMissing } from '../../common/regular-file.ts'
-import { runToEnd, type Spawn } from '../../common/watched-process.ts'
+import type { Spawn } from '../../common/watched-process.ts'
+import { runToEnd } from '../../common/watched-process.ts'
 import { adoptMovedPackages, parsePackageState } from './moved-packages.ts'
 import { FROZEN_INSTALL } from './pnpm-commands.ts'
-import { type PnpmEnvironmentOptions, pnpmEnvironment } from './pnpm-environment.ts'
+import type { PnpmEnvironmentOptions } from './pnpm-environment.ts'
+import { pnpmEnvironment } from './pnpm-environment.ts'
+
+const APP = 'kvr-plugin-desktop'
+
+interface Logger {
+  error(text: string): void
+}
 
 export interface ProfileMaterializationOptions extends PnpmEnvironmentOptions {
   profileDir: string
@@ -141,4 +151,19 @@ function assertOptions(options: ProfileMaterializationOptions, timeoutMs: number
 
 function refuse(problem: string): never {
   throw new ProfileMaterializationError(`profile materializer ${problem}`)
+}
+
+/** A restored profile names its earlier packages again, but others may still be in their place. */
+export async function installRestoredPackages(
+  installation: ProfileMaterializationOptions,
+  logger: Logger,
+): Promise<boolean> {
+  try {
+    // A profile without one had nothing installed, and pnpm refuses it.
+    if (existsSync(path.join(installation.profileDir, 'pnpm-lock.yaml'))) await materializeProfile(installation)
+    return true
+  } catch (error) {
+    logger.error(`${APP}: restored profile dependency synchronization failed: ${messageOf(error)}`)
+    return false
+  }
 }

@@ -1,11 +1,13 @@
 import { readProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import { isAbsolutePath } from '../../common/absolute-path.ts'
+import { messageOf } from '../../common/message-of.ts'
+import { moveOverSync } from '../../common/move-over.ts'
 import { inUserData } from '../../common/user-data.ts'
 import { DESKTOP_PACKAGE_NAME, REMOTE_CONTROL_PACKAGE_NAME } from '../product-bundles.ts'
+import type { DesktopPluginStateBootstrap } from '../profile-bundles.ts'
 import {
   checkedProfileDir,
-  type DesktopPluginStateBootstrap,
   desktopPluginBundleMutable,
   isSafePackageName,
   readDesktopProfileBundleNames,
@@ -223,4 +225,22 @@ async function removeFromManifest(profileDir: string, packageName: string): Prom
     profileDir,
     withProfileSection(manifest, { bundles: bundles.filter((name) => name !== packageName) }),
   )
+}
+
+/**
+ * Marks of plugins that are switched off fail every start of every profile when nobody can read them. Nobody changes
+ * them then either, so this takes no lock.
+ */
+export function setDamagedMarksAside(
+  statePath: string,
+  profileName: string,
+  logger: { error(text: string): void },
+): void {
+  try {
+    readDesktopDisabledBundles(statePath, profileName)
+  } catch (error) {
+    const place = `${statePath}.unreadable`
+    moveOverSync(statePath, place)
+    logger.error(`kvr-plugin-desktop: plugin marks were put aside (${place}): ${messageOf(error)}`)
+  }
 }

@@ -2,7 +2,7 @@
 import path from 'node:path'
 import { NATIVE_HEADERS_URL, PLAIN_SCRIPT_SWITCH, RUNTIME_NAME } from 'desktop-webview/constants'
 import { inUserData } from '../../common/user-data.ts'
-import { DESKTOP_INSTALL_RECOVERY_STATE_ENV } from '../../recovery/install-recovery.ts'
+import { DESKTOP_INSTALL_RECOVERY_STATE_ENV } from '../../profiles/backups/install-log.ts'
 import { quoteSh } from '../script-values.ts'
 import type { DesktopTerminalBinding } from './terminal-files.ts'
 import { type TerminalScript, WELCOME_COMMANDS, WELCOME_RESTART } from './terminal-welcome.ts'

@@ -1,6 +1,6 @@
 import { PLAIN_SCRIPT_SWITCH } from 'desktop-webview/constants'
 import { inUserData } from '../../common/user-data.ts'
-import { DESKTOP_INSTALL_RECOVERY_STATE_ENV } from '../../recovery/install-recovery.ts'
+import { DESKTOP_INSTALL_RECOVERY_STATE_ENV } from '../../profiles/backups/install-log.ts'
 import type { DesktopTerminalBinding, DesktopTerminalFiles } from './terminal-files.ts'
 
 /** The source environment, bound to the terminal. What a terminal around us has set there is replaced. */

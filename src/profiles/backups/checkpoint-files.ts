@@ -1,0 +1,59 @@
+import { createHash } from 'node:crypto'
+import { lstatSync } from 'node:fs'
+import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { PROFILE_PATCH_FILENAME } from '@kestrove-ai/kvr-app-boot'
+import { readRegularFile } from '../../common/regular-file.ts'
+import { PACKAGE_FILES } from '../packages/package-files.ts'
+
+const MIB = 1024 * 1024
+
+/** The files that say what a profile is, in the order in which everything handles them. */
+export const CHECKPOINTED_FILES = [
+  ...PACKAGE_FILES,
+  // Holds the profile's settings too, and with them every automation.
+  { name: PROFILE_PATCH_FILENAME, limit: 32 * MIB },
+  { name: '.kvr-market/state.json', limit: MIB },
+] as const
+
+export type DesktopProfileCheckpointFileRecord =
+  { name: string; present: false } | { name: string; present: true; sha256: string; size: number; mode: number }
+
+/** A file at one moment, with the bytes that its record describes. */
+export interface CheckpointedFile {
+  record: DesktopProfileCheckpointFileRecord
+  bytes?: Buffer
+}
+
+export function readProfileFiles(profileDir: string): CheckpointedFile[] {
+  return CHECKPOINTED_FILES.map(({ name, limit }) => {
+    const file = path.join(profileDir, name)
+    const parent = lstatSync(path.dirname(file), { throwIfNoEntry: false })
+    if (parent && !parent.isDirectory()) {
+      throw new Error(`kvr-plugin-desktop: profile checkpoint parent must be a real directory: ${name}`)
+    }
+    const found = lstatSync(file, { throwIfNoEntry: false })
+    if (!found) return { record: { name, present: false } }
+    if (!found.isFile()) {
+      throw new Error(`kvr-plugin-desktop: profile checkpoint entry must be a regular file: ${name}`)
+    }
+    if (found.size > limit) throw new Error(`kvr-plugin-desktop: profile checkpoint file is too large: ${name}`)
+    const bytes = readRegularFile(file, limit, `kvr-plugin-desktop: profile checkpoint file ${name}`)
+    const mode = found.mode & 0o777
+    return { record: { name, present: true, sha256: digestOf(bytes), size: bytes.length, mode }, bytes }
+  })
+}
+
+/** The names of the files that are not the same in both. */
+export function differingFiles(
+  files: readonly CheckpointedFile[],
+  records: readonly DesktopProfileCheckpointFileRecord[],
+): string[] {
+  return files
+    .filter(({ record }, index) => !isDeepStrictEqual(record, records[index]))
+    .map(({ record: { name } }) => name)
+}
+
+export function digestOf(content: Buffer | string): string {
+  return createHash('sha256').update(content).digest('hex')
+}
