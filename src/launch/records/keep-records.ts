@@ -6,7 +6,7 @@ import { inUserData } from '../../common/user-data.ts'
 import { DesktopStderrLogger } from '../../diagnostics/desktop-logger.ts'
 import { LogFileSink } from '../../diagnostics/log-file-sink.ts'
 import { createDesktopLifecycleRecorder } from '../../health/lifecycle-recorder.ts'
-import type { StartupProgress } from '../start-state.ts'
+import type { DesktopStartupStage } from '../../health/startup-contract.ts'
 import { createIncidentReporting } from './incident-reporting.ts'
 import { trackRun } from './run-tracking.ts'
 
@@ -33,7 +33,7 @@ export function openLogFiles(userData: string, version: string): LogFileSink | u
 }
 
 /** Opens the log and the traces by which a failure of this run can be understood, and reports the run before it. */
-export function keepRecords(userData: string, progress: StartupProgress) {
+export function keepRecords(userData: string, progress: { readonly stage: DesktopStartupStage }) {
   const version = PRODUCT_VERSION
   const logFiles = openLogFiles(userData, version)
   const logger = new DesktopStderrLogger(logFiles)
