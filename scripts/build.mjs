@@ -34,6 +34,7 @@ const common = {
   sourcemap: 'linked',
   target: 'es2024',
   jsx: 'automatic',
+  charset: 'utf8',
   loader: { '.css': 'text', '.svg': 'text', '.html': 'text' },
 }
 
@@ -176,7 +177,7 @@ async function bundlePageModule(dir, name, entryPoints) {
 /** Gives a module to the page's loader, which answers what it asks for. */
 async function pageScript(name, id, text) {
   const asked = text.replaceAll(`import("${name}/later/`, `require.later("${name}/later/`)
-  const { code } = await transform(asked, { format: 'cjs', minify: true, target: common.target })
+  const { code } = await transform(asked, { format: 'cjs', minify: true, charset: 'utf8', target: common.target })
   return `__ModuleLoader__.load({id:${JSON.stringify(id)},factory(require){const module={exports:{}};const exports=module.exports;${code}return module.exports}});\n`
 }
 
