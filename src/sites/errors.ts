@@ -119,7 +119,7 @@ export interface IntegrationContext {
   root: string
   assertIdentity(): void
   /** Fails when the site is no longer linked as it was, or another folder has taken its place. */
-  assertInPlace(): Promise<void>
+  assertLinked(): Promise<void>
 }
 
 /** Both this copy and the cloud have something new. */

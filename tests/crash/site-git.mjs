@@ -46,7 +46,7 @@ async function save(home) {
           confirmExit: true,
           requireCompleteOutput: true,
         }),
-      assertLinked: async () => undefined,
+      assertMayWrite: async () => undefined,
       message: async () => 'Mine',
     }),
   )

@@ -62,7 +62,7 @@ export async function checkpointSiteIntegration(
   const fingerprint = await hashFiles(root, paths, run)
 
   async function assertUnchanged(): Promise<void> {
-    await context.assertLinked()
+    await context.assertMayWrite()
     await confirm()
     const isSame = (await readStatus()) === status && (await hashFiles(root, paths, run)) === fingerprint
     if (!isSame) throw new Error('本机内容在确认后发生变化，已停止合并；请重新检查。')

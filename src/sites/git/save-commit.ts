@@ -57,7 +57,7 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
       await lock.close()
     }
     await copyTimes(snapshot.indexFile, lockPath)
-    await repository.assertLinked()
+    await repository.assertMayWrite()
     await assertCommitPolicy(snapshot)
     const { head, tree, indexHash, indexFile, config } = snapshot
     const commitTree = [...identityArgs(config), 'commit-tree', tree, '-p', head]
@@ -71,12 +71,12 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
       indexPath: repository.indexPath,
       candidateIndex: indexFile,
     })
-    await repository.assertLinked()
+    await repository.assertMayWrite()
     const prepared = async () => {
-      await repository.assertLinked()
+      await repository.assertMayWrite()
       const ref = (await readFile(path.join(repository.gitDir, 'HEAD'), 'utf8')).trim()
       if (ref !== `ref: refs/heads/${branch}`) refuse(CHANGED)
-      await repository.assertInPlace()
+      await repository.assertFolders()
       isPrepared = true
     }
     const input = `start\nupdate HEAD ${commitSha} ${head}\nprepare\n`

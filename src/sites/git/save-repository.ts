@@ -23,7 +23,7 @@ export interface SiteSaveSubject {
   /** Git in the root. It fails where output is incomplete, and shows no window unless told to. */
   run: (args: string[], options?: SiteSaveRunOptions) => Promise<string>
   /** Fails when the site may no longer be saved. */
-  assertLinked: () => Promise<void>
+  assertMayWrite: () => Promise<void>
 }
 
 type SiteSaveRunOptions = Pick<
@@ -87,7 +87,7 @@ export class SiteSaveRepository {
   }
 
   static async open(subject: SiteSaveSubject): Promise<SiteSaveRepository> {
-    await assertLinked(subject)
+    await assertMayWrite(subject)
     const root = await realpath(subject.root)
     const gitDir = await readGitDir(subject.run)
     const identities = await Promise.all([root, gitDir].map(folderIdentity))
@@ -98,19 +98,19 @@ export class SiteSaveRepository {
     return new SiteSaveRepository(subject, { root, toplevel, gitDir, folder }, identities)
   }
 
-  async assertLinked(): Promise<void> {
-    await assertLinked(this.subject)
+  async assertMayWrite(): Promise<void> {
+    await assertMayWrite(this.subject)
   }
 
   /** Refuses when another folder has taken the place of the project or of its repository. */
-  async assertInPlace(): Promise<void> {
+  async assertFolders(): Promise<void> {
     const root = await realpath(this.subject.root)
     const identities = await Promise.all([root, this.gitDir].map(folderIdentity))
     if (root !== this.#root || identities.join() !== this.#identities.join()) refuse(CHANGED)
   }
 
   /** Refuses when this is no longer the registered copy, or in the middle of something. */
-  async assertValid(): Promise<SiteSaveMoment> {
+  async assertRepository(): Promise<SiteSaveMoment> {
     const moment = await this.#look()
     if (this.#mergedIndex !== moment.indexHash) {
       if (await this.subject.run(['ls-files', '--unmerged', '-z'])) refuse(UNMERGED)
@@ -169,8 +169,8 @@ export class SiteSaveRepository {
 
   async #look(): Promise<SiteSaveMoment> {
     const { run, branch } = this.subject
-    await this.assertLinked()
-    await this.assertInPlace()
+    await this.assertMayWrite()
+    await this.assertFolders()
     const places = ['--absolute-git-dir', '--show-toplevel', '--git-path', 'hooks']
     const answer = await run(['rev-parse', 'HEAD', 'HEAD^{tree}', '--symbolic-full-name', 'HEAD', ...places])
     const [head = '', headTree = '', ref, ...rest] = answer.split('\n')
@@ -252,8 +252,8 @@ export async function copyTimes(from: string, to: string): Promise<void> {
   await utimes(to, atime, mtime)
 }
 
-async function assertLinked({ signal, assertLinked }: SiteSaveSubject): Promise<void> {
+async function assertMayWrite({ signal, assertMayWrite }: SiteSaveSubject): Promise<void> {
   signal.throwIfAborted()
-  await assertLinked()
+  await assertMayWrite()
   signal.throwIfAborted()
 }

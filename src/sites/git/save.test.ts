@@ -226,7 +226,7 @@ test('what stands against a commit is found before anything has changed', async 
     [CHANGED, undefined, edit({ 'index.html': 'late\n' })],
     [CHANGED, undefined, { expectedHead: first }],
     ['合并期间云端又有更新', undefined, { expectedRemote: 'x' }],
-    ['switched', undefined, { assertLinked: () => Promise.reject(new Error('switched')) }],
+    ['switched', undefined, { assertMayWrite: () => Promise.reject(new Error('switched')) }],
     ['ended', undefined, { signal: AbortSignal.abort(new Error('ended')) }],
   ]
   for (const [expected, obstacle, changes] of cases) {

@@ -139,8 +139,8 @@ async function saveToCloud(
     await cloud.fetch(tip)
     if ((await cloud.compare(commitSha, tip)).ahead) refuse('尚未确认云端包含本次提交，请重新检查后保存。')
   }
-  await cloud.track(tip, remote, () => repository.assertValid())
-  await repository.assertLinked()
+  await cloud.track(tip, remote, () => repository.assertRepository())
+  await repository.assertMayWrite()
   return { commitSha, unchanged: !isNews, updated }
 }
 
@@ -157,7 +157,7 @@ async function commitChanges({ context, repository, snapshot, checkpoint }: Site
   const excerpt = await readExcerpt(context, snapshot)
   context.phase('describing')
   const message = await context.message(excerpt)
-  await repository.assertLinked()
+  await repository.assertMayWrite()
   if (!message.trim() || message.length > MAX_MESSAGE_LENGTH || message.includes('\0')) {
     refuse('AI 未返回有效提交信息，已停止保存。')
   }
@@ -190,7 +190,7 @@ async function readExcerpt({ run }: SiteSaveSubject, { head, tree }: SiteSaveSna
 }
 
 async function assertInstalled(repository: SiteSaveRepository, commitSha: string): Promise<void> {
-  if ((await repository.assertValid()).head !== commitSha) refuse(CHANGED)
+  if ((await repository.assertRepository()).head !== commitSha) refuse(CHANGED)
 }
 
 /** The site's branch in the cloud, and what this copy remembers of it. */
@@ -243,12 +243,12 @@ class CloudBranch {
   }
 
   /** Remembers what the cloud was proved to have, unless somebody else has changed the reference since the fetch. */
-  async track(tip: string, fetched: string, assertValid: () => Promise<unknown>): Promise<void> {
+  async track(tip: string, fetched: string, assertRepository: () => Promise<unknown>): Promise<void> {
     const tracking = await this.readTracking()
-    if (tracking === tip) return void (await assertValid())
+    if (tracking === tip) return void (await assertRepository())
     if (tracking !== fetched) refuse('本地远端跟踪分支在保存期间已变化，请重新检查同步状态。')
     const input = `start\nupdate ${this.trackingRef} ${tip} ${fetched}\nprepare\n`
-    const prepared = async () => void (await assertValid())
+    const prepared = async () => void (await assertRepository())
     const updateRef = ['update-ref', '--no-deref', '-m', 'desktop: verified cloud save', '--stdin']
     await this.#context.run(updateRef, { refTransaction: { input, prepared } })
   }

@@ -145,7 +145,7 @@ export function testSave(
         confirmExit: true,
         requireCompleteOutput: true,
       }),
-    assertLinked: async () => undefined,
+    assertMayWrite: async () => undefined,
     message: async () => 'Change',
     phase: (name) => void phases.push(name),
     ...changes,

@@ -30,16 +30,16 @@ export function gitReader(
     })
 }
 
-/** Changes the repository step by step. Before each one `assertLinked` says whether that may still be done. */
+/** Changes the repository step by step. Before each one `assertMayWrite` says whether that may still be done. */
 export function gitWriter(
   runtime: LocalSiteGitRuntime,
   root: string,
   signal: AbortSignal,
-  assertLinked: () => Promise<void>,
+  assertMayWrite: () => Promise<void>,
 ): (args: string[], options?: LocalSiteGitRunOptions) => Promise<string> {
   return async (args, options) => {
     signal.throwIfAborted()
-    await assertLinked()
+    await assertMayWrite()
     return await runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, '-C', root, ...args], root, {
       interactive: false,
       ...options,

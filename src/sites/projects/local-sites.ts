@@ -364,11 +364,11 @@ export class LocalSitesService {
   async checkpointIntegration(
     root: string,
     id: string,
-    assertInPlace: () => Promise<void>,
+    assertLinked: () => Promise<void>,
     signal: AbortSignal,
     confirm: () => Promise<void>,
   ): Promise<SiteIntegrationCheckpoint> {
-    return await this.repositories.checkpoint(root, id, { assertInPlace, signal, confirm })
+    return await this.repositories.checkpoint(root, id, { assertLinked, signal, confirm })
   }
 
   /** Clears away what an agent's own Git leaves when it is killed. The answer ends that. */

@@ -18,7 +18,7 @@ export interface SiteIntegrationOffer {
 export interface SiteIntegrationContinuation {
   sessionId: string
   /** Fails when the save could not go on any more. */
-  assertInPlace(): Promise<void>
+  assertAgreed(): Promise<void>
   /** Saves what was merged. Answers how that ended. */
   resume(repo: SiteIntegrationSnapshot, signal: AbortSignal): Promise<SiteSaveTask>
 }

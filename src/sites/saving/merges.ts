@@ -135,10 +135,10 @@ export class SiteIntegrationService {
     const { context } = need
     if (!context) throw need
     if (this.#isActive(context.root)) refuse('此项目正在合并，请等待完成或取消。')
-    await assertInPlace({ context, continuation })
+    await assertAgreed({ context, continuation })
     const before = await this.#sites.integrationSnapshot(context.root)
     integrationPlan(before, true)
-    await context.assertInPlace()
+    await context.assertLinked()
     return this.#offers.add(action, { context, continuation, before })
   }
 
@@ -156,7 +156,7 @@ export class SiteIntegrationService {
   /** What an agent would do, and the repository that the user then agrees to. */
   async prepare(root: string, token?: string): Promise<{ repo: SiteIntegrationSnapshot; plan: string }> {
     const offer = token === undefined ? undefined : this.#offers.open(root, token)
-    if (offer) await assertInPlace(offer)
+    if (offer) await assertAgreed(offer)
     const repo = await this.#sites.integrationSnapshot(root, !offer)
     if (offer && !isSame(repo, offer.before)) refuse('本机或云端状态已变化，请重新拉取或保存。')
     await this.#sites.repositories.assertMayMerge(root, repo)
@@ -170,7 +170,7 @@ export class SiteIntegrationService {
       refuse('合并会话与原保存任务不一致，请重新操作。')
     }
     return await this.#sites.withGitIntegration(root, async (owner) => {
-      if (offer) await assertInPlace(offer)
+      if (offer) await assertAgreed(offer)
       if (this.#isActive(root)) refuse('该站点的整合任务仍在执行。')
       const repo = await this.#sites.integrationSnapshot(root, !offer)
       integrationPlan(repo, offer !== undefined)
@@ -288,7 +288,7 @@ export class SiteIntegrationService {
     const { record, offer } = task
     const { root } = record
     try {
-      await offer?.context.assertInPlace()
+      await offer?.context.assertLinked()
       tell(task, 'verifying', '正在检查真实 Git 索引和操作状态。')
       record.repo = await this.#sites.integrationSnapshot(root)
       record.dependenciesPending = await this.#sites.dependenciesPending(root).catch(() => false)
@@ -359,14 +359,14 @@ function tell({ record }: Task, phase: SiteIntegrationTask['phase'], message: st
 async function assertTask(task: Task): Promise<void> {
   if (task.offer?.isDeclined) stop(task, 'cancelled')
   task.signal.throwIfAborted()
-  if (task.offer) await assertInPlace(task.offer)
+  if (task.offer) await assertAgreed(task.offer)
   // That takes a moment, in which the user may stop it.
   task.signal.throwIfAborted()
 }
 
-async function assertInPlace({ context, continuation }: Pick<OpenOffer, 'context' | 'continuation'>): Promise<void> {
-  await context.assertInPlace()
-  await continuation?.assertInPlace()
+async function assertAgreed({ context, continuation }: Pick<OpenOffer, 'context' | 'continuation'>): Promise<void> {
+  await context.assertLinked()
+  await continuation?.assertAgreed()
 }
 
 function isSame(one: SiteIntegrationSnapshot, other: SiteIntegrationSnapshot): boolean {

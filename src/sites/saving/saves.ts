@@ -50,7 +50,7 @@ export interface SiteSaveTask {
 export interface SiteSaveContinuation {
   signal: AbortSignal
   /** Fails when the merge is no longer what the user agreed to. */
-  assertInPlace(): Promise<void>
+  assertAgreed(): Promise<void>
   /** What was merged here. */
   head: string
   /** What it was merged with. */
@@ -102,7 +102,7 @@ export class SiteSaveService {
   /** Answers at once, while the save goes on. */
   async start(root: string, sessionId: string, continuation?: SiteSaveContinuation): Promise<SiteSaveTask> {
     return await this.#sites.ownership.run(async (owner) => {
-      await continuation?.assertInPlace()
+      await continuation?.assertAgreed()
       if (this.#isClosed) refuse('保存服务已关闭，请重新打开项目。')
       // A save that an agent's merge would refuse must not take the place of the one that goes on after it.
       if (this.#find(root)?.record.state === 'running' || this.#sites.isGitSaving(root)) {
@@ -216,10 +216,10 @@ export class SiteSaveService {
           remoteUrl: subject.git.remoteUrl,
           signal,
           run(args, options) {
-            admission.assertIdle()
+            admission.assertAgentsIdle()
             return context.run(args, options)
           },
-          assertLinked: () => fence.assertHolds(),
+          assertMayWrite: () => fence.assertMayWrite(),
           ...(continuation && { expectedHead: continuation.head, expectedRemote: continuation.remote }),
           message: (diff) => this.#message(sessionId, { root, diff }, signal),
           phase: (phase) => void Object.assign(record, { phase }),
@@ -242,7 +242,7 @@ export class SiteSaveService {
       } else if (cause instanceof SiteNeedsIntegrationError && !continuation) {
         const next = this.#continuation(task, fence)
         record.integration = await this.#integration.offer(cause, 'save', next).catch(() => undefined)
-        await next.assertInPlace()
+        await next.assertAgreed()
         record.integrationAvailable = true
       }
     } catch {
@@ -256,20 +256,20 @@ export class SiteSaveService {
     const { root } = record
     let hasResumed = false
     // Nobody watches the sign-in any more once a save has ended.
-    const assertInPlace = async () => {
+    const assertAgreed = async () => {
       owner.assertCurrent()
       ended.throwIfAborted()
-      await fence.assertHolds()
+      await fence.assertMayWrite()
       if (!hasResumed && this.#find(root) !== task) refuse('原保存任务已变化，请重新操作。')
     }
     return {
       sessionId,
-      assertInPlace,
+      assertAgreed,
       resume: async ({ head, upstream }, signal) => {
-        await assertInPlace()
+        await assertAgreed()
         if (!head || !upstream) refuse('无法核实合并后的目标提交。')
         hasResumed = true
-        const { id } = await this.start(root, sessionId, { signal, assertInPlace, head, remote: upstream })
+        const { id } = await this.start(root, sessionId, { signal, assertAgreed, head, remote: upstream })
         const next = this.#find(root)
         if (next?.record.id !== id) refuse('续接保存任务已变化。')
         await next.done
@@ -310,9 +310,9 @@ class Fence {
     return this.context?.signal ?? this.admission?.signal ?? this.#signal
   }
 
-  async assertHolds(): Promise<void> {
-    this.admission?.assertIdle()
+  async assertMayWrite(): Promise<void> {
+    this.admission?.assertAgentsIdle()
     await this.context?.assertLinked()
-    await this.#continuation?.assertInPlace()
+    await this.#continuation?.assertAgreed()
   }
 }

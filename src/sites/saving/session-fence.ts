@@ -11,7 +11,7 @@ export interface SiteSaveAdmission {
   /** Aborts when the save has to stop. */
   signal: AbortSignal
   /** Fails while anybody else is at work on the project. */
-  assertIdle(): void
+  assertAgentsIdle(): void
 }
 
 /** Runs a save for as long as it may go on. */
@@ -24,7 +24,7 @@ export type SiteSaveSessionRunner = <Result>(
 
 /** Nothing but the signal ends the save. */
 export const directSession: SiteSaveSessionRunner = (_sessionId, _root, signal, operation) =>
-  operation({ signal, assertIdle: () => signal.throwIfAborted() })
+  operation({ signal, assertAgentsIdle: () => signal.throwIfAborted() })
 
 const RECHECK_MS = 50
 
@@ -42,7 +42,7 @@ export function createSiteSaveSessionRunner(ctx: Context): SiteSaveSessionRunner
     const belongs = (agent: Agent | undefined) =>
       agent !== undefined && (agent === saver || isHere(workingDirectory.get(agent.session)))
 
-    function assertIdle(): void {
+    function assertAgentsIdle(): void {
       either.throwIfAborted()
       if (agents.get(saver!.id) !== saver || !isHere(workingDirectory.get(saver!.session))) {
         refuse('站点会话或工作目录已变化，请重新打开后保存。')
@@ -56,7 +56,7 @@ export function createSiteSaveSessionRunner(ctx: Context): SiteSaveSessionRunner
       stop.abort(new LocalSiteGitWorkflowError('此项目开始了其他任务，保存已停止；已有文件和提交会保留。'))
     const recheck = () => {
       try {
-        assertIdle()
+        assertAgentsIdle()
       } catch (failure) {
         stop.abort(failure)
       }
@@ -77,11 +77,11 @@ export function createSiteSaveSessionRunner(ctx: Context): SiteSaveSessionRunner
       if (!isHere(await workingDirectory.ensure(saver, either))) {
         refuse('保存会话与站点目录不匹配，请重新打开站点。')
       }
-      assertIdle()
+      assertAgentsIdle()
       const timer = setInterval(recheck, RECHECK_MS).unref()
       releases.push(() => clearInterval(timer))
-      const result = await operation({ signal: either, assertIdle })
-      assertIdle()
+      const result = await operation({ signal: either, assertAgentsIdle })
+      assertAgentsIdle()
       return result
     } finally {
       for (const release of releases) release()

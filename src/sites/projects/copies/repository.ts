@@ -132,7 +132,7 @@ export class SiteRepositories {
   async checkpoint(
     root: string,
     id: string,
-    { assertInPlace, signal, confirm }: Checkpoint,
+    { assertLinked, signal, confirm }: Checkpoint,
   ): Promise<SiteIntegrationCheckpoint> {
     const { git } = await this.#registry.subject(root)
     const unheard = () => undefined
@@ -141,8 +141,8 @@ export class SiteRepositories {
       branch: git.branch,
       remoteUrl: git.remoteUrl,
       signal,
-      assertLinked: assertInPlace,
-      run: gitWriter(this.#base.git(), root, signal, assertInPlace),
+      assertMayWrite: assertLinked,
+      run: gitWriter(this.#base.git(), root, signal, assertLinked),
       phase: unheard,
       committed: unheard,
       message: async () => '',
@@ -199,7 +199,7 @@ export type EndAgentChange = (wasStopped: boolean) => Promise<void>
 
 interface Checkpoint {
   /** Asked before every step. */
-  assertInPlace: () => Promise<void>
+  assertLinked: () => Promise<void>
   signal: AbortSignal
   /** Asked once all is read, before anything is changed. */
   confirm: () => Promise<void>

@@ -280,7 +280,7 @@ export class GitSections {
       if (!(failure instanceof SiteNeedsIntegrationError) || failure.context) throw failure
       const { id, root } = site
       const folder = await placeOf(root)
-      const assertInPlace = async () => {
+      const assertLinked = async () => {
         scope.assertCurrent()
         const registered = await this.#registry.byId(id)
         const isSame =
@@ -288,8 +288,8 @@ export class GitSections {
         if (!isSame) throw new SiteOwnershipError('站点关联或目录已变化，请重新操作。')
         scope.assertCurrent()
       }
-      await assertInPlace()
-      failure.context = { root, assertIdentity: () => scope.assertCurrent(), assertInPlace }
+      await assertLinked()
+      failure.context = { root, assertIdentity: () => scope.assertCurrent(), assertLinked }
       throw failure
     }
   }
