@@ -7,7 +7,9 @@ import { initialFolderLaunch } from '../folders/folder-launch.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
 import type { DesktopStartupGeneration } from './host-lifetime.ts'
 
+export const DESKTOP_SHUTDOWN_TIMEOUT_MS = 5000
 const RELEASE_TIMEOUT_MS = 1500
+const UPDATER_TIMEOUT_MS = 5000
 
 interface ProcessEndOptions {
   generation: DesktopStartupGeneration
@@ -57,9 +59,6 @@ export function createProcessEnd({ generation, runtime, reporter, interactions, 
     },
   }
 }
-
-export const DESKTOP_SHUTDOWN_TIMEOUT_MS = 5000
-const UPDATER_TIMEOUT_MS = 5000
 
 interface NativeExit {
   /** True when the native updater takes over the process exit. */
