@@ -55,7 +55,9 @@ export function askOnCards(ctx: Context, { runtime, settings, tasks }: Attention
         isAwaited: true,
         conversation: conversationOf(agent),
       }
-      const outcome = await runtime.notifyInteractive(card, signal)
+      const answer = runtime.notifyInteractive(card, signal)
+      ctx.get('userRequests')?.waitElsewhere(agent, 'approval', answer)
+      const outcome = await answer
       const decision = outcome?.kind === 'action' ? outcome.id : undefined
       if (decision === 'allow') return 'allowed-once'
       return decision === 'reject' ? 'rejected' : next()
@@ -80,7 +82,9 @@ export function askOnCards(ctx: Context, { runtime, settings, tasks }: Attention
         isAwaited: true,
         conversation: conversationOf(agent),
       }
-      await runtime.notifyInteractive(card, signal)
+      const answer = runtime.notifyInteractive(card, signal)
+      ctx.get('userRequests')?.waitElsewhere(agent, 'question', answer)
+      await answer
       return next()
     },
     { prepend: true },

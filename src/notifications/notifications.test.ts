@@ -18,6 +18,7 @@ async function host(settings: Settings = {}, answer: DesktopAttentionOutcome | n
   const cards: DesktopAttentionRequest[] = []
   const runtime = {
     locale: 'en',
+    agentBrowser: { subscribe: () => () => undefined },
     show: () => void said.push('show'),
     notifyAttention: ({ title, body }: Notice) => void said.push(`${title}: ${body}`),
     showNotification: ({ title }: Notice) => void said.push(`always ${title}`),

@@ -8,6 +8,7 @@ import { createMobilePush } from './mobile-push.ts'
 import type { Config } from './notification-settings.ts'
 import { currentSettings, shareSettings } from './notification-settings.ts'
 import { DESKTOP_NOTIFICATIONS_SETTINGS_NAMESPACE } from './notification-settings-contract.ts'
+import { followTakenPages } from './taken-pages.ts'
 import { presentTaskNotice } from './task-notice.ts'
 import type { DesktopTaskNotifications } from './task-notifications.ts'
 import { createTaskNotifications } from './task-notifications.ts'
@@ -45,6 +46,7 @@ export function apply(ctx: Context, config: ConfigOf<typeof Config>): void {
 
   const parts: AttentionParts = { runtime, settings, tasks }
   askOnCards(ctx, parts)
+  ctx.effect(() => followTakenPages(ctx, runtime), 'kvr-plugin-desktop: pages that users have taken over')
   ctx.inject(['jobs'], (scope) => {
     scope.effect(() => followJobs(scope, parts), 'kvr-plugin-desktop: background job attention')
   })

@@ -10,10 +10,18 @@ test('what a session did while the user looked elsewhere is news until it is loo
     const byId = Object.fromEntries(
       Object.entries(rows).map(([id, row]) => [
         id,
-        { id, running: false, retainedBy: {}, projectionValues: {}, ...row } as SessionRow,
+        {
+          id,
+          running: false,
+          retainedBy: {},
+          updatedAt: 1,
+          projectionValues: { lastTurn: row.running ? null : 'completed' },
+          ...row,
+        } as SessionRow,
       ]),
     )
-    list.set({ phase: 'ready', ids: Object.keys(byId), byId, projectionsBySession: {} })
+    const ids = Object.keys(byId).sort((one, other) => byId[other]!.updatedAt - byId[one]!.updatedAt)
+    list.set({ phase: 'ready', ids, byId, projectionsBySession: {} })
     return statuses.getSnapshot()
   }
   const running = { running: true }
@@ -36,11 +44,18 @@ test('what a session did while the user looked elsewhere is news until it is loo
     idle: { running: false, pendingInteraction: { kind: 'question' } },
   })
   expect(statuses.getSnapshot().a).toBe(before.a)
-  const failed = { projectionValues: { lastTurn: 'error' } }
-  expect(show({ a: failed })).toEqual({ a: { ...news.a, failed: true } })
-  expect(show({ a: {} })).toEqual({ a: { ...news.a, failed: true } })
-  expect(show({ a: { ...failed, ...shown } })).toEqual({})
+  const ended = (lastTurn?: string) => ({ projectionValues: { lastTurn } })
+  const failure = { a: { ...news.a, failed: true } }
+  expect(show({ a: ended('max-tokens') })).toEqual(failure)
+  expect(show({ a: ended() })).toEqual(failure)
+  expect(show({ a: { ...ended('error'), ...shown } })).toEqual({})
   expect(show({ a: {} })).toEqual({})
+
+  // Some turns end before anybody hears of their beginning. Whoever has stopped one knows.
+  show({ a: {}, stopped: running })
+  const quick = { ...ended('error'), updatedAt: 2 }
+  expect(show({ a: quick, new: quick, stopped: ended('aborted') })).toEqual({ ...failure, new: failure.a })
+  expect(show({ a: { ...quick, ...shown } })).toEqual({})
 
   // The settings stand before the conversation.
   cover(true)
@@ -54,17 +69,21 @@ test('what a session did while the user looked elsewhere is news until it is loo
     Object.fromEntries(Array.from({ length: 1200 }, (_, index) => [`task-${index}`, row]))
   show(many(running))
   show(many({}))
-  const left = show({ ...many({}), last: {} })
-  expect([Object.keys(left).length, left['task-199'], left['task-200']]).toEqual([1000, undefined, news.a])
+  const latest = show({ ...many({}), last: {} })
+  expect([Object.keys(latest).length, latest['task-199'], latest['task-200']]).toEqual([1000, undefined, news.a])
 
   // The application is quit while agents work and ask, and the next one says nothing of that.
   const question = { pendingInteraction: { kind: 'question' as const } }
-  show({ a: running, asks: { ...running, ...question } })
+  const asks = { ...running, ...question }
+  show({ a: running, asks, 'automation-1': asks, old: { updatedAt: 2, ...shown } })
   dispose()
-  show({ a: {}, asks: {} })
+  const left = { a: ended(), 'automation-1': ended('interrupted'), old: { updatedAt: 2 } }
+  // A task was overdue, and done before there was a page.
+  show({ ...left, asks: {}, early: { updatedAt: 3 } })
   const next = followStatuses(list, createSnapshotStore({ archivedSessionIds: [] }))
-  expect(next.statuses.getSnapshot()).toEqual({ ...news, asks: { running: false, ...question } })
-  show({ a: {}, asks: shown })
-  show({ a: {}, asks: {} })
-  expect(next.statuses.getSnapshot()).toEqual(news)
+  const told = { ...failure, 'automation-1': failure.a, early: news.a }
+  expect(next.statuses.getSnapshot()).toEqual({ ...told, asks: { running: false, ...question } })
+  show({ ...left, asks: shown, early: {} })
+  show({ ...left, asks: {}, early: {} })
+  expect(next.statuses.getSnapshot()).toEqual(told)
 })

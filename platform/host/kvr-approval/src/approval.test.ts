@@ -217,7 +217,7 @@ test('a model asks the user and gets the answers, or hears that there are none',
 })
 
 posixTest('the list of conversations says what one waits for', async () => {
-  await scriptedHome()
+  await scriptedHome({ text: ['Well'], hang: true })
   const { root, remote } = await startHost({ asks: true })
   const { agent } = await root.agents.create({ meta: {} })
   await vi.waitFor(() => expect(remote('sessions')).toBeDefined())
@@ -229,4 +229,12 @@ posixTest('the list of conversations says what one waits for', async () => {
   root.userRequests.answer(agent.id, request!.id, say('rejected'))
   await call
   await vi.waitFor(() => expect(row().pendingInteraction).toBeUndefined())
+
+  // A card asks first, and nothing stands in the conversation yet.
+  agent.followup({ id: 'm', role: 'user', content: [{ type: 'text', text: 'Hello?' }], source: { kind: 'user' } })
+  root.userRequests.waitElsewhere(agent, 'question', new Promise(() => undefined))
+  await vi.waitFor(() => expect(row().pendingInteraction).toEqual({ kind: 'question' }))
+  agent.cancel({ kind: 'user' })
+  await vi.waitFor(() => expect(row()).toMatchObject({ running: false, projectionValues: { lastTurn: 'aborted' } }))
+  expect(row().pendingInteraction).toBeUndefined()
 })

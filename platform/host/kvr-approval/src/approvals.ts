@@ -64,7 +64,9 @@ export class Approvals {
     const decision = await this.#ctx.waterfall('approval/request', shown, () => this.#ask(shown))
     request.signal.throwIfAborted()
     const { agent, covers } = request
-    if (decision === 'allowed-for-conversation' && agent && covers)
+    // With one page a site can get as much as with many.
+    const isLasting = decision === 'allowed-for-conversation' || covers?.kind === 'site'
+    if (decision !== 'rejected' && isLasting && agent && covers)
       this.#allowances.add(conversationOf(this.#ctx, agent), covers)
     return decision
   }

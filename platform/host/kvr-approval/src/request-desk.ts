@@ -17,6 +17,7 @@ interface OpenRequest {
 export class RequestDesk implements UserRequests {
   readonly #ctx: Context
   readonly #open = new Map<string, OpenRequest>()
+  readonly #elsewhere = new Set<{ agent: Agent; sessionId: string; kind: UserRequest['kind'] }>()
 
   constructor(ctx: Context) {
     this.#ctx = ctx
@@ -24,6 +25,25 @@ export class RequestDesk implements UserRequests {
 
   pending(sessionId: string): UserRequest[] {
     return [...this.#open.values()].filter((entry) => entry.sessionId === sessionId).map(({ request }) => request)
+  }
+
+  waitsFor(sessionId: string): UserRequest['kind'] | undefined {
+    const elsewhere = [...this.#elsewhere].find((one) => one.sessionId === sessionId && one.agent.status === 'running')
+    return (this.pending(sessionId)[0] ?? elsewhere)?.kind
+  }
+
+  waitElsewhere(agent: Agent | undefined, kind: UserRequest['kind'], answer: Promise<unknown>): void {
+    if (!agent) return
+    const sessionId = conversationOf(this.#ctx, agent)
+    const waiting = { agent, sessionId, kind }
+    const tell = () => this.#ctx.emit('user-requests/changed', { sessionId })
+    const end = () => {
+      this.#elsewhere.delete(waiting)
+      tell()
+    }
+    this.#elsewhere.add(waiting)
+    tell()
+    answer.then(end, end)
   }
 
   answer(sessionId: string, requestId: string, answer: UserAnswer): void {

@@ -146,7 +146,7 @@ export class SessionListStream {
       const now = {
         workspaceId: workspaceRegistry.workspaceOf(id),
         running: agents.get(id)?.status === 'running',
-        waitsFor: requests?.pending(id)[0]?.kind,
+        waitsFor: requests?.waitsFor(id),
       }
       const isKnown =
         known?.info === info &&

@@ -35,7 +35,7 @@ export function apply(ctx: Context): void {
   // A task may go on in an archived conversation, where nobody would see that its agent waits for the user.
   ctx.on('user-requests/changed', ({ sessionId }) => {
     if (!registry.describe().archivedSessionIds.includes(sessionId)) return
-    if (!ctx.get('userRequests')?.pending(sessionId).length) return
+    if (!ctx.get('userRequests')?.waitsFor(sessionId)) return
     registry.unarchiveSession(sessionId).catch((error) => ctx.logger.warn('workspaces:', error))
   })
   ctx.inject(['remotes'], offerWorkspaces)
