@@ -1,8 +1,9 @@
 import type { AssistantPart } from '@kestrove-ai/kvr-session'
 
 export { mentionOf } from './file-mention.ts'
-export { legible, legibleProse } from './legible.ts'
+export { isReadableLabel, legible, legibleHost, legibleProse } from './legible.ts'
 export { foldedText, plainText } from './plain-text.ts'
+export type { Sentence } from './sentences.ts'
 
 /**
  * What the page and the host say to each other over their one connection. The host offers named

@@ -8,12 +8,32 @@ const STACKED = /(\p{M})\1+|\p{M}{4,}/gu
 /** Cyrillic and Greek letters that look like Latin ones. Among those, they name another site or another file. */
 const LOOKALIKE = /[асеорхуіјѕһԁԛԝАВЕКМНОРСТУХІЈЅονΑΒΕΖΗΙΚΜΝΟΡΤΥΧ]/g
 
+/** Names in the letters of East Asia, and in Cyrillic ones of which at least one looks like no Latin letter. */
+const READABLE_LABELS = [
+  /^[\w\-\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}ー々]+$/u,
+  /^(?=.*[^асԁеһіюјӏорԛѕԝхуъьҽпгѵѡ\d-])[\p{Script=Cyrillic}\d-]+$/u,
+]
+
+/** The host of an address in a text, behind whoever signs in there. */
+const HOST = /(?<=:\/\/(?:[^\s/?#@]*@)?|\w@)[\p{L}\p{M}\p{N}\p{Pd}.。．｡]+/gu
+
 /**
- * A text for somebody who decides on it: characters that hide something or pass for others stand there as codes, and a
- * run of empty lines takes one line, which counts them.
+ * A text for somebody who decides on it: characters that hide something or pass for others stand there as codes, hosts
+ * as browsers show them, and a run of empty lines takes one line, which counts them.
  */
 export function legible(text: string): string {
-  return unhidden(text).replace(/\p{L}+/gu, (word) => (/[a-z]/i.test(word) ? word.replace(LOOKALIKE, codeOf) : word))
+  const shown = text.replace(HOST, legibleHost)
+  return unhidden(shown).replace(/\p{L}+/gu, (word) => (/[a-z]/i.test(word) ? word.replace(LOOKALIKE, codeOf) : word))
+}
+
+/** The name of a host, in the ASCII form that programs use where it could pass for another one. */
+export function legibleHost(host: string): string {
+  return host.split('.').every(isReadableLabel) ? host : (URL.parse(`http://${host}`)?.host ?? host)
+}
+
+/** Whether this part of a host's name can't pass for another one. */
+export function isReadableLabel(label: string): boolean {
+  return READABLE_LABELS.some((readable) => readable.test(label))
 }
 
 /** The same for sentences: some languages have blanks of their own, and endings for words that they have borrowed. */

@@ -1,4 +1,5 @@
 import type {} from '@kestrove-ai/kvr-api-remotes/client'
+import { sentences } from '@kestrove-ai/kvr-api-remotes/sentences'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { common } from './common-texts.ts'
@@ -17,6 +18,7 @@ export function apply(ctx: PageContext): void {
   ctx.provide('locale', locale)
   ctx.effect(() => ctx.slots.provideRoot('locale', locale), 'locale: root hook')
   ctx.effect(() => locale.register('common', common), 'locale: common texts')
+  ctx.effect(() => locale.register('common', sentences), 'locale: what the host says')
   ctx.effect(() => {
     const show = () => {
       locale.show(wanted())

@@ -2,6 +2,7 @@ import type { Translate } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type { Language } from './languages.ts'
+import { legibleValue, readerOf } from './said-sentence.ts'
 
 export type Dictionaries = Partial<Record<Language, Readonly<Record<string, string>>>>
 
@@ -9,7 +10,10 @@ export type Dictionaries = Partial<Record<Language, Readonly<Record<string, stri
 export interface Locale extends ExternalStore<Language> {
   /** Texts by language and key. `{name}` in a text stands for a value. */
   register(namespace: string, dictionaries: Dictionaries): () => void
-  /** Answers texts of one namespace, those of "common" where it has none, and else the key. */
+  /**
+   * Answers texts of one namespace, those of "common" where it has none, and else the key. What the host says has its
+   * sentence for a key, so `t(error.message)` tells it in the language of the page.
+   */
   bind(namespace: string): Translate
 }
 
@@ -25,6 +29,7 @@ declare module '@kestrove-ai/kvr-client' {
 export function createLocale(initial: Language): Locale & { show(language: Language): void } {
   const language = createSnapshotStore(initial)
   const registered = new Map<string, Dictionaries[]>()
+  let readSaid: ReturnType<typeof readerOf> | undefined
 
   /** English stands in for a language that a namespace does not have. */
   function find(namespace: string, key: string): string | undefined {
@@ -34,6 +39,14 @@ export function createLocale(initial: Language): Locale & { show(language: Langu
       .find((text) => text !== undefined)
   }
 
+  /** The text for a sentence that has its values already. */
+  function findSaid(said: string): string | undefined {
+    readSaid ??= readerOf(sentencesIn(registered.get('common') ?? []))
+    const { sentence = '', values = {} } = readSaid(said) ?? {}
+    const text = find('common', sentence)
+    return text?.replace(PLACE, (_, name) => legibleValue(text, name, values[name]!))
+  }
+
   return {
     getSnapshot: language.getSnapshot,
     subscribe: language.subscribe,
@@ -41,16 +54,25 @@ export function createLocale(initial: Language): Locale & { show(language: Langu
     register(namespace, dictionaries) {
       const entry = { ...dictionaries }
       registered.set(namespace, [entry, ...(registered.get(namespace) ?? [])])
+      readSaid = undefined
       return () => {
         const rest = registered.get(namespace)?.filter((other) => other !== entry)
         registered.set(namespace, rest ?? [])
+        readSaid = undefined
       }
     },
     bind: (namespace) => (key, values) => {
-      const text = find(namespace, key) ?? find('common', key) ?? key
-      return values ? text.replace(/\{(\w+)\}/g, (place, name) => String(values[name] ?? place)) : text
+      const text = find(namespace, key) ?? find('common', key) ?? findSaid(key) ?? key
+      return values ? text.replace(PLACE, (place, name) => String(values[name] ?? place)) : text
     },
   }
+}
+
+const PLACE = /\{(\w+)\}/g
+
+function sentencesIn(dictionaries: readonly Dictionaries[]): string[] {
+  const keys = dictionaries.flatMap((dictionary) => Object.values(dictionary).flatMap(Object.keys))
+  return [...new Set(keys)].filter((key) => key.includes('{'))
 }
 
 /** French sets spaces beside some marks, and no line may end at them. */

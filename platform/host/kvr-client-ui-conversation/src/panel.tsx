@@ -141,7 +141,7 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
     return (
       <p className="kvr-conversation-none" role="alert">
         <WarningIcon />
-        {problem}
+        {problem && t(problem)}
       </p>
     )
   const questions = queued.filter((message) => !isReport(message))

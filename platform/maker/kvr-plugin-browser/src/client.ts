@@ -7,7 +7,7 @@ import { type AgentPages, followAgentPages } from './agent-pages.ts'
 import css from './browser.css?inline'
 import { BrowserButton, BrowserColumn, type BrowserHooks, type SwitchOwnPage } from './browser-column.tsx'
 import { followOwnPage, type OwnBrowser } from './own-page.ts'
-import { COLUMN_TEXTS, STEP_TEXTS } from './texts.ts'
+import { COLUMN_TEXTS } from './texts.ts'
 
 export const inject = ['slots', 'locale', 'layout']
 
@@ -27,7 +27,6 @@ export function apply(ctx: PageContext): void {
   ctx.effect(() => own.release, 'browser: own page')
   ctx.effect(() => installStyles('kvr-plugin-browser', 'column', css), 'browser: styles')
   ctx.effect(() => ctx.locale.register('browser', COLUMN_TEXTS), 'browser: texts')
-  ctx.effect(() => ctx.locale.register('conversation', STEP_TEXTS), 'browser: names of steps')
   const { dismiss, reveal } = own.downloads
   const hooks: BrowserHooks = { agentPages: agents.open, ownPage: own.page, downloads: own.downloads }
   const switchOwnPage: SwitchOwnPage['switchOwnPage'] = () => {

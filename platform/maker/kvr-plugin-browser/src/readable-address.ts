@@ -1,6 +1,4 @@
-/** Other scripts have letters that look like Latin ones, so that their names could pass for somebody else's. */
-const EASILY_TOLD =
-  /^[\w\-\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}ー々]+$/u
+import { isReadableLabel } from '@kestrove-ai/kvr-api-remotes'
 
 /** An address as people write it: what a browser needs in its place can't be read by anybody. */
 export function readableAddress(address: string): string {
@@ -26,7 +24,7 @@ function readablePath(path: string): string {
 function readableLabel(label: string): string {
   if (!label.startsWith('xn--')) return label
   const text = fromPunycode(label.slice(4))
-  return text !== undefined && EASILY_TOLD.test(text) ? text : label
+  return text !== undefined && isReadableLabel(text) ? text : label
 }
 
 /** RFC 3492. Letters that Latin lacks are kept as distances, after those that it has. */

@@ -102,7 +102,7 @@ function Card({ request, answer, children }: CardProps) {
       {failure && (
         <p className="kvr-request-failure" role="alert">
           <WarningIcon size={14} />
-          {failure}
+          {t(failure)}
         </p>
       )}
     </section>

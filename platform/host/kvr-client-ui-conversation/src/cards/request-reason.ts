@@ -1,15 +1,11 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import type { LocalText } from '@kestrove-ai/kvr-session'
-import { knownSentences } from '../known-sentences.ts'
-import { REASONS } from '../texts/en.ts'
-
-const inOtherWords = knownSentences('reason', REASONS)
 
 /** In the language of the other texts, where the tool has it or the page does. */
 export function reasonIn(t: Translate, { en, zh }: LocalText, detail = ''): string {
   const reason = (t('language') === 'zh' && zh) || en || zh || ''
   if (!detail || !reason.endsWith(detail)) return reason
-  return `${inOtherWords(reason.slice(0, -detail.length).trim(), t)} ${detail}`
+  return `${t(reason.slice(0, -detail.length).trim())} ${detail}`
 }
 
 /** The reason of a request where the command or path is shown beside it, so that it need not end with that. */

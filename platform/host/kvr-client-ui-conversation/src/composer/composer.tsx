@@ -16,7 +16,6 @@ import ArrowUp from 'lucide-react/icons/arrow-up'
 import Plus from 'lucide-react/icons/plus'
 import Square from 'lucide-react/icons/square'
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
-import { refusalText } from '../refusal-text.ts'
 import { useTexts } from '../use-texts.ts'
 import { ComposerField } from './composer-field.tsx'
 import type { ComposerInput, Deliver } from './composer-input.ts'
@@ -108,7 +107,7 @@ export function Composer(props: ComposerProps) {
     if (ready || (reachable && sending)) void input.send(send)
     else if (failed) {
       const { reason } = uploads.get(failed.id)!
-      input.notify('error', named(failed.file.name, reason ? refusalText(reason, t) : t('file.uploadFailed')))
+      input.notify('error', named(failed.file.name, t(reason || 'file.uploadFailed')))
     }
     write()
   }
@@ -131,7 +130,7 @@ export function Composer(props: ComposerProps) {
               write()
             },
             onRetryFile: (id: string) => input.attachments.retry(id),
-            uploadFailureText: (reason: string) => refusalText(reason, t),
+            uploadFailureText: t,
             dropLimits: DROP_LIMITS,
           })}
         </div>
@@ -211,7 +210,7 @@ export function Composer(props: ComposerProps) {
       {notice && (
         <Toast
           key={notice.serial}
-          text={refusalText(notice.text, t)}
+          text={t(notice.text)}
           {...(notice.kind === 'error' && { look: 'error', icon: <WarningIcon />, holdMs: 8000 })}
           anchor={card.current}
           // Before the first message there is room only below.

@@ -60,6 +60,39 @@ export const en = {
   'job.report': 'A background job has ended',
   outputs: 'Files of this answer',
   'outputs.all': 'All {count} files',
+  'tool.name.bash': 'Run command',
+  'tool.name.pwsh': 'Run command',
+  'tool.name.read': 'Read file',
+  'tool.name.write': 'Write file',
+  'tool.name.edit': 'Edit file',
+  'tool.name.list': 'List files',
+  'tool.name.search': 'Search files',
+  'tool.name.document_read': 'Read document',
+  'tool.name.produced_files': 'Register generated files',
+  'tool.name.ask_user': 'Ask the user',
+  'tool.name.subagent': 'Delegate to subagent',
+  'tool.name.job_output': 'Follow background job',
+  'tool.name.job_kill': 'End background job',
+  'tool.name.web_search': 'Search the web',
+  'tool.name.web_fetch': 'Read web page',
+  'tool.name.browser_open': 'Open page',
+  'tool.name.browser_navigate': 'Open page',
+  'tool.name.browser_snapshot': 'Look at page',
+  'tool.name.browser_click': 'Click on page',
+  'tool.name.browser_fill': 'Fill in field',
+  'tool.name.browser_press': 'Press key',
+  'tool.name.browser_wait': 'Wait for text',
+  'tool.name.browser_screenshot': 'Take picture of page',
+  'tool.name.browser_close': 'Close page',
+  'tool.name.automation_targets': 'List agents for tasks',
+  'tool.name.automation_models': 'List models for tasks',
+  'tool.name.automation_list': 'List tasks',
+  'tool.name.automation_preview': 'Preview task',
+  'tool.name.automation_create': 'Create task',
+  'tool.name.automation_update': 'Change task',
+  'tool.name.automation_archive': 'Delete task',
+  'tool.name.site_git': 'Use Git',
+  'tool.name.site_run': 'Use the site’s Node',
   'tool.running': 'Running',
   'tool.waiting': 'Waits for you',
   'tool.failed': 'Failed',
@@ -105,108 +138,6 @@ export const en = {
   'turn.continue': 'Continue',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Try again',
-  // What the host says is for programs.
-  'failure.working-directory: directory does not exist: {path}': 'The folder {path} does not exist.',
 }
 
-/** Tools tell their titles in English. */
-type ToolTitle =
-  | 'Run command'
-  | 'Read file'
-  | 'Read document'
-  | 'Register generated files'
-  | 'Write file'
-  | 'Edit file'
-  | 'List files'
-  | 'Search files'
-  | 'Ask the user'
-  | 'Delegate to subagent'
-  | 'Follow background job'
-  | 'End background job'
-  | 'Search the web'
-  | 'Read web page'
-  | 'Open page'
-  | 'Look at page'
-  | 'Click on page'
-  | 'Fill in field'
-  | 'Press key'
-  | 'Wait for text'
-  | 'Take picture of page'
-  | 'Close page'
-  | 'List agents for tasks'
-  | 'List models for tasks'
-  | 'List tasks'
-  | 'Preview task'
-  | 'Create task'
-  | 'Change task'
-  | 'Delete task'
-
-/** The host tells in English why a model does not answer. */
-export const FAILURES = [
-  'No language model is set up yet. Add one in the settings.',
-  '{name} cannot be reached at {address} ({code}).',
-  '{name} cannot be reached at {address}.',
-  '{name} did not answer in time.',
-  '{name} broke off its answer.',
-  '{name} sent an answer that cannot be read. If this comes again, choose another model.',
-  '{name} did not answer like a language model. Check its address.',
-  '{name} held its answer back because of its rules for content. Ask in other words, or choose another model.',
-  '{name} refused the key{reason} Enter its key again in the settings.',
-  '{name} asks for a key{reason} Enter one in the settings.',
-  '{name} takes no more requests at the moment{reason}',
-  '{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.',
-  'This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.',
-  '{name} wants to be paid first{reason} Top up your account there, or choose another model.',
-  '{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.',
-  '{name} has moved to {address}. Correct its address in the settings.',
-  '{name} does not answer at {address} but at {right}. Correct its address.',
-  '{name} does not offer the model {model}, but {offered}.',
-  '{name} could not find the model {model}{reason}',
-  'There is no language model at {address}. Check the address.',
-  '{name} stopped its answer{reason}',
-  '{name} answered with the status {status}{reason} If this comes again, choose another model.',
-  '{name} answered with the status {status}{reason}',
-  'The key for {name} has characters that no key can have. Please enter it again.',
-  'The model gave an empty answer.',
-  'working-directory: directory does not exist: {path}',
-] as const
-
-/** The host tells in English what needs the user's permission; the command or path follows. */
-export const REASONS = [
-  'Run:',
-  "Run in {folder}, with access to the application's own keys or settings:",
-  'Run in {folder}:',
-  "Read outside the conversation's folder:",
-  "Change a file outside the conversation's folder:",
-  'Read hidden files of the home folder:',
-  'Change a hidden file of the home folder:',
-  'Change a file from which other programs take commands:',
-  'Read the web page',
-  'Plan the task “{title}”, which then runs without asking:',
-  'Save the task “{title}”, which does not run for now:',
-  'Change the task “{saved}” to “{title}”, which then runs without asking:',
-  'Delete the task:',
-] as const
-
-/** The host tells in English why it does not take a message, or what it is to carry. */
-export const REFUSALS = [
-  'Only PNG, JPEG, WebP and GIF images can be attached.',
-  'An image of {width} × {height} pixels is too large.',
-  'An image is no longer there. Please attach it again.',
-  'These are too many images for one message.',
-  'The disk is full.',
-  'Your share of the disk is full.',
-  'Its file cannot be written ({code}).',
-  'Its name is too long.',
-  'The folder of this conversation cannot be written.',
-  'The agent cannot be reached.',
-] as const
-
-export type Texts = Record<
-  | Exclude<keyof typeof en, 'language'>
-  | `tool.title.${ToolTitle}`
-  | `failure.${(typeof FAILURES)[number]}`
-  | `reason.${(typeof REASONS)[number]}`
-  | `refusal.${(typeof REFUSALS)[number]}`,
-  string
->
+export type Texts = typeof en

@@ -3,6 +3,8 @@ import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { Chat, ChatNode, ChatTurn } from '../chat.ts'
 import { draw, soon, wear } from '../test-page.tsx'
+import { en } from '../texts/en.ts'
+import { Texts } from '../use-texts.ts'
 import { prepareTimeline } from './lazy-timeline.tsx'
 import { styles, type TimelineHandle, TimelineView } from './timeline.tsx'
 import { pagesOf } from './timeline-pages.ts'
@@ -105,7 +107,11 @@ test('a tool that its turn left behind is not waited for', () => {
 test('a tool that was called in a wrong way still says what it is for', () => {
   const result = { callId: 'c', name: 'browser_open', failed: true, content: [{ type: 'text' as const, text: 'url' }] }
   const nodes = [{ kind: 'tool-call', id: 'call', name: 'browser_open', input: { address: 1 }, result }] as const
-  const { place } = draw(<Turn turn={{ id: 'a', nodes, end: 'completed' }} last actions={actions} />)
+  const { place } = draw(
+    <Texts value={(key) => (en as Record<string, string>)[key] ?? key}>
+      <Turn turn={{ id: 'a', nodes, end: 'completed' }} last actions={actions} />
+    </Texts>,
+  )
   expect(place.textContent).toMatch(/^Open page/)
 })
 

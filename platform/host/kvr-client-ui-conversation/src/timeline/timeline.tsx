@@ -5,11 +5,9 @@ import requests from '../cards/request-cards.css?inline'
 import { Requests } from '../cards/request-cards.tsx'
 import type { Chat, ChatTurn } from '../chat.ts'
 import markdown from '../markdown/markdown.css?inline'
-import { refusalText } from '../refusal-text.ts'
 import { useTexts } from '../use-texts.ts'
 import { Announcer } from './announcer.tsx'
 import { copySelection } from './copy-selection.ts'
-import { delayText } from './failure-text.ts'
 import { useFoundWords } from './found-words.ts'
 import steps from './steps.css?inline'
 import { Stretch } from './stretch.tsx'
@@ -81,12 +79,12 @@ export function TimelineView({ chat, actions, handle, wanted, children }: Timeli
           <Requests requests={chat.requests} turn={chat.order.at(-1)} answer={actions.answer} />
           {chat.delay && (
             <p className="kvr-timeline-note" role="status">
-              {delayText(chat.delay, t)}
+              {t('turn.delayed', { reason: t(chat.delay) })}
             </p>
           )}
           {chat.unsaved && (
             <p className="kvr-timeline-note" role="status">
-              {t('unsaved', { reason: refusalText(chat.unsaved, t) })}
+              {t('unsaved', { reason: t(chat.unsaved) })}
             </p>
           )}
           {children}

@@ -40,7 +40,7 @@ export const ToolStep = memo(function ToolStep({ call, running, readOutput }: To
     <>
       <Step
         icon={<Icon size={15} aria-hidden />}
-        title={card ? titleOf(card.title, t) : purpose || titleOf(TITLES[name] ?? name, t)}
+        title={titleOf(call, purpose, t)}
         summary={files.length ? files.map(placeOf).join(', ') : legible(summary)}
         status={outcome && <Status outcome={outcome} since={waited ? undefined : call.startedAt} />}
       >
@@ -135,41 +135,6 @@ const ICONS: Record<ToolCard['kind'], typeof Wrench> = {
   other: Wrench,
 }
 
-/** Those of the host present nothing when they were called in a wrong way. */
-const TITLES: Partial<Record<string, string>> = {
-  bash: 'Run command',
-  pwsh: 'Run command',
-  read: 'Read file',
-  write: 'Write file',
-  edit: 'Edit file',
-  list: 'List files',
-  search: 'Search files',
-  document_read: 'Read document',
-  produced_files: 'Register generated files',
-  ask_user: 'Ask the user',
-  subagent: 'Delegate to subagent',
-  job_output: 'Follow background job',
-  job_kill: 'End background job',
-  web_search: 'Search the web',
-  web_fetch: 'Read web page',
-  browser_open: 'Open page',
-  browser_navigate: 'Open page',
-  browser_snapshot: 'Look at page',
-  browser_click: 'Click on page',
-  browser_fill: 'Fill in field',
-  browser_press: 'Press key',
-  browser_wait: 'Wait for text',
-  browser_screenshot: 'Take picture of page',
-  browser_close: 'Close page',
-  automation_targets: 'List agents for tasks',
-  automation_models: 'List models for tasks',
-  automation_list: 'List tasks',
-  automation_preview: 'Preview task',
-  automation_create: 'Create task',
-  automation_update: 'Change task',
-  automation_archive: 'Delete task',
-}
-
 /** For tools that present nothing themselves. */
 function kindOf(tool: string): ToolCard['kind'] {
   if (/bash|shell|pwsh|terminal|command/i.test(tool)) return 'execute'
@@ -179,11 +144,11 @@ function kindOf(tool: string): ToolCard['kind'] {
   return /read|file|document|list/i.test(tool) ? 'read' : 'other'
 }
 
-/** Tools tell their titles in English; those of the host are known in other languages too. */
-function titleOf(title: string, t: ReturnType<typeof useTexts>): string {
-  const key = `tool.title.${title}`
-  const text = t(key)
-  return text === key ? title : text
+/** Tools of the application have a name in the language of the page; others tell their title themselves. */
+function titleOf({ name, card }: ToolNode, purpose: string, t: ReturnType<typeof useTexts>): string {
+  const key = `tool.name.${name}`
+  const known = t(key)
+  return known === key ? (card?.title ?? (purpose || name)) : purpose || known
 }
 
 function placeOf({ path, line }: NonNullable<ToolCard['locations']>[number]): string {

@@ -7,7 +7,6 @@ import { CopyButton } from '../markdown/copy-button.tsx'
 import { Markdown } from '../markdown/markdown.tsx'
 import { useTexts } from '../use-texts.ts'
 import { Elapsed } from './elapsed.tsx'
-import { failureText } from './failure-text.ts'
 import { Guard } from './guard.tsx'
 import { Outputs } from './outputs.tsx'
 import { ReasoningStep, ReportStep } from './steps.tsx'
@@ -168,7 +167,7 @@ const Node = memo(function Node({ node, running, last, actions }: NodeProps) {
       return (
         <div className="kvr-turn-error" role="alert">
           <WarningIcon />
-          <p>{failureText(node.message, t)}</p>
+          <p>{t(node.message)}</p>
           {last && (
             <div>
               <Button onClick={actions.resume}>{t('turn.retry')}</Button>

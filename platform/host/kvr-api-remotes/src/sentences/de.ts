@@ -1,0 +1,111 @@
+import type { Sentences } from '../sentences.ts'
+
+export const de: Sentences = {
+  'Run:': 'Ausführen:',
+  "Run in {folder}, with access to the application's own keys or settings:":
+    'In {folder} ausführen, mit Zugriff auf Schlüssel oder Einstellungen der Anwendung selbst:',
+  'Run in {folder}:': 'In {folder} ausführen:',
+  "Read outside the conversation's folder:": 'Außerhalb des Ordners der Unterhaltung lesen:',
+  "Change a file outside the conversation's folder:": 'Eine Datei außerhalb des Ordners der Unterhaltung ändern:',
+  'Read hidden files of the home folder:': 'Verborgene Dateien des persönlichen Ordners lesen:',
+  'Change a hidden file of the home folder:': 'Eine verborgene Datei des persönlichen Ordners ändern:',
+  'Change a file from which other programs take commands:':
+    'Eine Datei ändern, aus der andere Programme Befehle nehmen:',
+  'Read the web page': 'Diese Webseite lesen',
+  'Plan the task “{title}”, which then runs without asking:':
+    'Aufgabe „{title}“ planen, die dann ohne Rückfrage läuft:',
+  'Save the task “{title}”, which does not run for now:': 'Die Aufgabe „{title}“ speichern, die vorerst nicht läuft:',
+  'Change the task “{saved}” to “{title}”, which then runs without asking:':
+    'Aufgabe „{saved}“ in „{title}“ ändern, die dann ohne Rückfrage läuft:',
+  'Delete the task:': 'Aufgabe löschen:',
+  'No language model is set up yet. Add one in the settings.':
+    'Es ist noch kein Sprachmodell eingerichtet. Fügen Sie in den Einstellungen eines hinzu.',
+  '{name} cannot be reached at {address}.': '{name} ist unter {address} nicht erreichbar.',
+  '{name} cannot be reached at {address} ({code}).': '{name} ist unter {address} nicht erreichbar ({code}).',
+  '{name} did not answer in time.': '{name} hat nicht rechtzeitig geantwortet.',
+  '{name} broke off its answer.': '{name} hat die Antwort abgebrochen.',
+  '{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} hat eine unlesbare Antwort geschickt. Wenn das wiederkommt, wählen Sie ein anderes Modell.',
+  '{name} did not answer like a language model. Check its address.':
+    '{name} antwortet nicht wie ein Sprachmodell. Prüfen Sie die Adresse.',
+  '{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} hält die Antwort wegen seiner Inhaltsregeln zurück. Fragen Sie mit anderen Worten, oder wählen Sie ein anderes Modell.',
+  '{name} takes no more requests at the moment{reason}': '{name} nimmt im Moment keine weiteren Anfragen an{reason}',
+  '{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    '{name} ist unter {address} nicht erreichbar ({code}). Starten Sie den Dienst, oder berichtigen Sie seine Adresse in den Einstellungen.',
+  'This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    'Dieser Computer vertraut dem Zertifikat von {name} nicht ({code}). Wer den Dienst betreibt, kann sagen, wie es installiert wird.',
+  '{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} hat den Schlüssel abgelehnt{reason} Geben Sie ihn in den Einstellungen neu ein.',
+  '{name} asks for a key{reason} Enter one in the settings.':
+    '{name} verlangt einen Schlüssel{reason} Geben Sie ihn in den Einstellungen ein.',
+  '{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} will zuerst bezahlt werden{reason} Laden Sie Ihr Konto dort auf, oder wählen Sie ein anderes Modell.',
+  '{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} nimmt keine so lange Nachricht an{reason} Kürzen Sie sie, oder legen Sie sie in eine Datei, die der Agent liest.',
+  '{name} has moved to {address}. Correct its address in the settings.':
+    '{name} ist nach {address} umgezogen. Berichtigen Sie die Adresse in den Einstellungen.',
+  '{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} antwortet nicht unter {address}, sondern unter {right}. Berichtigen Sie die Adresse.',
+  '{name} does not offer the model {model}, but {offered}.':
+    '{name} bietet das Modell {model} nicht an, sondern {offered}.',
+  '{name} could not find the model {model}{reason}': '{name} hat das Modell {model} nicht gefunden{reason}',
+  'There is no language model at {address}. Check the address.':
+    'Unter {address} gibt es kein Sprachmodell. Prüfen Sie die Adresse.',
+  '{name} stopped its answer{reason}': '{name} hat die Antwort abgebrochen{reason}',
+  '{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} hat mit dem Status {status} geantwortet{reason} Wenn das wiederkommt, wählen Sie ein anderes Modell.',
+  '{name} answered with the status {status}{reason}': '{name} hat mit dem Status {status} geantwortet{reason}',
+  'The key for {name} has characters that no key can have. Please enter it again.':
+    'Der Schlüssel für {name} enthält Zeichen, die kein Schlüssel haben kann. Bitte erneut eingeben.',
+  'The model gave an empty answer.': 'Das Modell hat eine leere Antwort gegeben.',
+  'working-directory: directory does not exist: {path}': 'Der Ordner {path} existiert nicht.',
+  'Only PNG, JPEG, WebP and GIF images can be attached.':
+    'Nur Bilder im Format PNG, JPEG, WebP oder GIF können angehängt werden.',
+  'An image of {width} × {height} pixels is too large.': 'Ein Bild mit {width} × {height} Pixeln ist zu groß.',
+  'An image is no longer there. Please attach it again.': 'Ein Bild ist nicht mehr da. Bitte erneut anhängen.',
+  'These are too many images for one message.': 'Das sind zu viele Bilder für eine Nachricht.',
+  'The disk is full.': 'Der Datenträger ist voll.',
+  'Your share of the disk is full.': 'Der eigene Anteil am Datenträger ist voll.',
+  'Its file cannot be written ({code}).': 'Ihre Datei kann nicht geschrieben werden ({code}).',
+  'Its name is too long.': 'Der Name ist zu lang.',
+  'The folder of this conversation cannot be written.': 'Im Ordner dieser Unterhaltung kann nicht geschrieben werden.',
+  'The agent cannot be reached.': 'Der Agent ist nicht erreichbar.',
+  'This model is not offered any more.': 'Dieses Modell wird nicht mehr angeboten.',
+  'This provider is not set up any more.': 'Dieser Anbieter ist nicht mehr eingerichtet.',
+  'The model provider "{provider}" is not set up any more.':
+    'Der Modellanbieter „{provider}“ ist nicht mehr eingerichtet.',
+  'This key comes from the environment and can only be removed there.':
+    'Dieser Schlüssel kommt aus der Umgebung und lässt sich nur dort entfernen.',
+  'This is no address of a language model.': 'Das ist keine Adresse eines Sprachmodells.',
+  '{name} does not offer the model {model}.': '{name} bietet das Modell {model} nicht an.',
+  'Nothing has been answered in this conversation yet.': 'In dieser Unterhaltung gibt es noch keine Antwort.',
+  'The message is empty.': 'Die Nachricht ist leer.',
+  'This workspace no longer exists.': 'Diesen Arbeitsbereich gibt es nicht mehr.',
+  'This file is no output.': 'Diese Datei ist kein Ergebnis.',
+  '{file} no longer exists.': '{file} gibt es nicht mehr.',
+  'Nothing on this computer opens {file}.': 'Kein Programm auf diesem Computer öffnet {file}.',
+  'Work goes on in this conversation.': 'In dieser Unterhaltung wird noch gearbeitet.',
+  'There is no agent preset {id}.': 'Es gibt keine Agentenvorgabe {id}.',
+  'The agent preset {id} cannot be used: {problem}': 'Die Agentenvorgabe {id} ist nicht verwendbar: {problem}',
+  'The request was not understood: {problem}': 'Die Anfrage wurde nicht verstanden: {problem}',
+  'This conversation has been closed.': 'Diese Unterhaltung wurde geschlossen.',
+  'This conversation no longer exists.': 'Diese Unterhaltung gibt es nicht mehr.',
+  'This conversation is open in another process. Close the window that uses it and try again.':
+    'Diese Unterhaltung ist in einem anderen Programm offen. Schließen Sie das Fenster, das sie verwendet, und versuchen Sie es noch einmal.',
+  'There is no folder {folder}.': 'Den Ordner {folder} gibt es nicht.',
+  'This conversation has no folder.': 'Diese Unterhaltung hat keinen Ordner.',
+  'A folder can’t have this name.': 'So kann ein Ordner nicht heißen.',
+  'Enter the whole path of a folder.': 'Geben Sie den ganzen Pfad eines Ordners ein.',
+  'This system offers no folder dialog.': 'Dieses System bietet keinen Ordnerdialog.',
+  "ENOENT: {what}, {call} '{path}'": '{path} gibt es nicht.',
+  "ENOTDIR: {what}, {call} '{path}'": '{path} ist kein Ordner.',
+  "EACCES: {what}, {call} '{path}'": 'Für {path} fehlt Ihnen die Berechtigung.',
+  "EPERM: {what}, {call} '{path}'": 'Das System lässt keine Änderung an {path} zu.',
+  "EROFS: {what}, {call} '{path}'": 'Der Datenträger von {path} lässt sich nur lesen.',
+  "EEXIST: {what}, {call} '{path}'": '{path} gibt es schon.',
+  "EBUSY: {what}, {call} '{path}'": '{path} wird gerade von einem anderen Programm verwendet.',
+  'ENAMETOOLONG: {what}': 'Der Name ist zu lang.',
+  'ENOSPC: {what}': 'Der Datenträger ist voll.',
+  'EISDIR: {what}': 'Hier ist ein Ordner, wo eine Datei sein sollte.',
+}

@@ -1,0 +1,14 @@
+/** What is no English for people, though the host says it. */
+export const en = {
+  'working-directory: directory does not exist: {path}': 'The folder {path} does not exist.',
+  "ENOENT: {what}, {call} '{path}'": 'There is no {path}.',
+  "ENOTDIR: {what}, {call} '{path}'": '{path} is no folder.',
+  "EACCES: {what}, {call} '{path}'": 'You have no right to use {path}.',
+  "EPERM: {what}, {call} '{path}'": 'The system does not let {path} be changed.',
+  "EROFS: {what}, {call} '{path}'": 'The disk of {path} can only be read.',
+  "EEXIST: {what}, {call} '{path}'": '{path} is there already.',
+  "EBUSY: {what}, {call} '{path}'": 'Another program is using {path}.',
+  'ENAMETOOLONG: {what}': 'The name is too long.',
+  'ENOSPC: {what}': 'The disk is full.',
+  'EISDIR: {what}': 'There is a folder where a file should be.',
+}

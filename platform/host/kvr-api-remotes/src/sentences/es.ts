@@ -1,0 +1,110 @@
+import type { Sentences } from '../sentences.ts'
+
+export const es: Sentences = {
+  'Run:': 'Ejecutar:',
+  "Run in {folder}, with access to the application's own keys or settings:":
+    'Ejecutar en {folder}, con acceso a las claves o los ajustes de la propia aplicación:',
+  'Run in {folder}:': 'Ejecutar en {folder}:',
+  "Read outside the conversation's folder:": 'Leer fuera de la carpeta de la conversación:',
+  "Change a file outside the conversation's folder:": 'Cambiar un archivo fuera de la carpeta de la conversación:',
+  'Read hidden files of the home folder:': 'Leer archivos ocultos de la carpeta personal:',
+  'Change a hidden file of the home folder:': 'Cambiar un archivo oculto de la carpeta personal:',
+  'Change a file from which other programs take commands:':
+    'Cambiar un archivo del que otros programas toman comandos:',
+  'Read the web page': 'Leer la página web',
+  'Plan the task “{title}”, which then runs without asking:':
+    'Programar la tarea «{title}», que después se ejecuta sin preguntar:',
+  'Save the task “{title}”, which does not run for now:': 'Guardar la tarea «{title}», que por ahora no se ejecuta:',
+  'Change the task “{saved}” to “{title}”, which then runs without asking:':
+    'Cambiar la tarea «{saved}» a «{title}», que después se ejecuta sin preguntar:',
+  'Delete the task:': 'Eliminar la tarea:',
+  'No language model is set up yet. Add one in the settings.':
+    'Aún no hay ningún modelo de lenguaje. Añade uno en los ajustes.',
+  '{name} cannot be reached at {address}.': 'No se puede contactar con {name} en {address}.',
+  '{name} cannot be reached at {address} ({code}).': 'No se puede contactar con {name} en {address} ({code}).',
+  '{name} did not answer in time.': '{name} no respondió a tiempo.',
+  '{name} broke off its answer.': '{name} interrumpió su respuesta.',
+  '{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} envió una respuesta ilegible. Si se repite, elige otro modelo.',
+  '{name} did not answer like a language model. Check its address.':
+    '{name} no responde como un modelo de lenguaje. Comprueba su dirección.',
+  '{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} retuvo su respuesta por sus normas de contenido. Pregunta con otras palabras o elige otro modelo.',
+  '{name} takes no more requests at the moment{reason}': '{name} no acepta más solicitudes por el momento{reason}',
+  '{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    'No se puede contactar con {name} en {address} ({code}). Inícialo o corrige su dirección en los ajustes.',
+  'This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    'Este equipo no confía en el certificado de {name} ({code}). Quien administra el servicio puede indicar cómo instalarlo.',
+  '{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} rechazó la clave{reason} Vuelve a introducirla en los ajustes.',
+  '{name} asks for a key{reason} Enter one in the settings.':
+    '{name} pide una clave{reason} Introdúcela en los ajustes.',
+  '{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} exige un pago previo{reason} Recarga tu cuenta allí o elige otro modelo.',
+  '{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} no acepta un mensaje tan largo{reason} Acórtalo o ponlo en un archivo que lea el agente.',
+  '{name} has moved to {address}. Correct its address in the settings.':
+    '{name} se ha trasladado a {address}. Corrige su dirección en los ajustes.',
+  '{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} no responde en {address}, sino en {right}. Corrige su dirección.',
+  '{name} does not offer the model {model}, but {offered}.': '{name} no ofrece el modelo {model}, sino {offered}.',
+  '{name} could not find the model {model}{reason}': '{name} no encontró el modelo {model}{reason}',
+  'There is no language model at {address}. Check the address.':
+    'No hay ningún modelo de lenguaje en {address}. Comprueba la dirección.',
+  '{name} stopped its answer{reason}': '{name} detuvo su respuesta{reason}',
+  '{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} respondió con el estado {status}{reason} Si se repite, elige otro modelo.',
+  '{name} answered with the status {status}{reason}': '{name} respondió con el estado {status}{reason}',
+  'The key for {name} has characters that no key can have. Please enter it again.':
+    'La clave de {name} tiene caracteres que ninguna clave puede tener. Introdúcela de nuevo.',
+  'The model gave an empty answer.': 'El modelo dio una respuesta vacía.',
+  'working-directory: directory does not exist: {path}': 'La carpeta {path} no existe.',
+  'Only PNG, JPEG, WebP and GIF images can be attached.': 'Solo se pueden adjuntar imágenes PNG, JPEG, WebP y GIF.',
+  'An image of {width} × {height} pixels is too large.':
+    'Una imagen de {width} × {height} píxeles es demasiado grande.',
+  'An image is no longer there. Please attach it again.': 'Una imagen ya no existe. Adjúntala de nuevo.',
+  'These are too many images for one message.': 'Son demasiadas imágenes para un mensaje.',
+  'The disk is full.': 'El disco está lleno.',
+  'Your share of the disk is full.': 'Tu cuota del disco está agotada.',
+  'Its file cannot be written ({code}).': 'No se puede escribir su archivo ({code}).',
+  'Its name is too long.': 'Su nombre es demasiado largo.',
+  'The folder of this conversation cannot be written.': 'No se puede escribir en la carpeta de esta conversación.',
+  'The agent cannot be reached.': 'No se puede contactar con el agente.',
+  'This model is not offered any more.': 'Este modelo ya no se ofrece.',
+  'This provider is not set up any more.': 'Este proveedor ya no está configurado.',
+  'The model provider "{provider}" is not set up any more.':
+    'El proveedor de modelos «{provider}» ya no está configurado.',
+  'This key comes from the environment and can only be removed there.':
+    'Esta clave procede del entorno y solo puede quitarse allí.',
+  'This is no address of a language model.': 'Esta no es la dirección de un modelo de lenguaje.',
+  '{name} does not offer the model {model}.': '{name} no ofrece el modelo {model}.',
+  'Nothing has been answered in this conversation yet.': 'En esta conversación aún no hay ninguna respuesta.',
+  'The message is empty.': 'El mensaje está vacío.',
+  'This workspace no longer exists.': 'Este espacio de trabajo ya no existe.',
+  'This file is no output.': 'Este archivo no es un resultado.',
+  '{file} no longer exists.': '{file} ya no existe.',
+  'Nothing on this computer opens {file}.': 'Ningún programa de este ordenador abre {file}.',
+  'Work goes on in this conversation.': 'Todavía se trabaja en esta conversación.',
+  'There is no agent preset {id}.': 'No existe el ajuste de agente {id}.',
+  'The agent preset {id} cannot be used: {problem}': 'No se puede usar el ajuste de agente {id}: {problem}',
+  'The request was not understood: {problem}': 'No se entendió la solicitud: {problem}',
+  'This conversation has been closed.': 'Esta conversación se ha cerrado.',
+  'This conversation no longer exists.': 'Esta conversación ya no existe.',
+  'This conversation is open in another process. Close the window that uses it and try again.':
+    'Esta conversación está abierta en otro programa. Cierra la ventana que la usa e inténtalo de nuevo.',
+  'There is no folder {folder}.': 'No existe la carpeta {folder}.',
+  'This conversation has no folder.': 'Esta conversación no tiene carpeta.',
+  'A folder can’t have this name.': 'Una carpeta no puede tener este nombre.',
+  'Enter the whole path of a folder.': 'Escribe la ruta completa de una carpeta.',
+  'This system offers no folder dialog.': 'Este sistema no ofrece un diálogo de carpetas.',
+  "ENOENT: {what}, {call} '{path}'": '{path} no existe.',
+  "ENOTDIR: {what}, {call} '{path}'": '{path} no es una carpeta.',
+  "EACCES: {what}, {call} '{path}'": 'No tienes permiso para usar {path}.',
+  "EPERM: {what}, {call} '{path}'": 'El sistema no permite cambiar {path}.',
+  "EROFS: {what}, {call} '{path}'": 'El disco de {path} es de solo lectura.',
+  "EEXIST: {what}, {call} '{path}'": '{path} ya existe.',
+  "EBUSY: {what}, {call} '{path}'": 'Otro programa está usando {path}.',
+  'ENAMETOOLONG: {what}': 'El nombre es demasiado largo.',
+  'ENOSPC: {what}': 'El disco está lleno.',
+  'EISDIR: {what}': 'Aquí hay una carpeta y no un archivo.',
+}

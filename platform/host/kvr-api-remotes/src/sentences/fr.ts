@@ -1,0 +1,111 @@
+import type { Sentences } from '../sentences.ts'
+
+export const fr: Sentences = {
+  'Run:': 'Exécuter :',
+  "Run in {folder}, with access to the application's own keys or settings:":
+    'Exécuter dans {folder}, avec accès aux clés ou aux paramètres de l’application elle-même :',
+  'Run in {folder}:': 'Exécuter dans {folder} :',
+  "Read outside the conversation's folder:": 'Lire en dehors du dossier de la conversation :',
+  "Change a file outside the conversation's folder:": 'Modifier un fichier en dehors du dossier de la conversation :',
+  'Read hidden files of the home folder:': 'Lire des fichiers cachés du dossier personnel :',
+  'Change a hidden file of the home folder:': 'Modifier un fichier caché du dossier personnel :',
+  'Change a file from which other programs take commands:':
+    'Modifier un fichier dont d’autres programmes tirent des commandes :',
+  'Read the web page': 'Lire la page web',
+  'Plan the task “{title}”, which then runs without asking:':
+    'Planifier la tâche « {title} », exécutée ensuite sans demander :',
+  'Save the task “{title}”, which does not run for now:':
+    'Enregistrer la tâche « {title} », qui ne s’exécute pas pour l’instant :',
+  'Change the task “{saved}” to “{title}”, which then runs without asking:':
+    'Remplacer la tâche « {saved} » par « {title} », exécutée ensuite sans demander :',
+  'Delete the task:': 'Supprimer la tâche :',
+  'No language model is set up yet. Add one in the settings.':
+    'Aucun modèle de langage n’est encore configuré. Ajoutez-en un dans les paramètres.',
+  '{name} cannot be reached at {address}.': '{name} est injoignable à l’adresse {address}.',
+  '{name} cannot be reached at {address} ({code}).': '{name} est injoignable à l’adresse {address} ({code}).',
+  '{name} did not answer in time.': '{name} n’a pas répondu à temps.',
+  '{name} broke off its answer.': '{name} a interrompu sa réponse.',
+  '{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} a envoyé une réponse illisible. Si cela se reproduit, choisissez un autre modèle.',
+  '{name} did not answer like a language model. Check its address.':
+    '{name} ne répond pas comme un modèle de langage. Vérifiez son adresse.',
+  '{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} a retenu sa réponse à cause de ses règles de contenu. Posez la question autrement ou choisissez un autre modèle.',
+  '{name} takes no more requests at the moment{reason}': '{name} n’accepte plus de requêtes pour le moment{reason}',
+  '{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    '{name} est injoignable à l’adresse {address} ({code}). Démarrez-le ou corrigez son adresse dans les paramètres.',
+  'This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    'Cet ordinateur ne fait pas confiance au certificat de {name} ({code}). La personne qui gère le service peut indiquer comment l’installer.',
+  '{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} a refusé la clé{reason} Saisissez-la de nouveau dans les paramètres.',
+  '{name} asks for a key{reason} Enter one in the settings.':
+    '{name} demande une clé{reason} Saisissez-la dans les paramètres.',
+  '{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} demande d’abord un paiement{reason} Rechargez votre compte chez ce service ou choisissez un autre modèle.',
+  '{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} n’accepte pas un message aussi long{reason} Raccourcissez-le ou placez-le dans un fichier que l’agent lira.',
+  '{name} has moved to {address}. Correct its address in the settings.':
+    '{name} a déménagé à l’adresse {address}. Corrigez son adresse dans les paramètres.',
+  '{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} ne répond pas à l’adresse {address} mais à {right}. Corrigez son adresse.',
+  '{name} does not offer the model {model}, but {offered}.': '{name} ne propose pas le modèle {model}, mais {offered}.',
+  '{name} could not find the model {model}{reason}': '{name} n’a pas trouvé le modèle {model}{reason}',
+  'There is no language model at {address}. Check the address.':
+    'Il n’y a pas de modèle de langage à l’adresse {address}. Vérifiez l’adresse.',
+  '{name} stopped its answer{reason}': '{name} a arrêté sa réponse{reason}',
+  '{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} a répondu avec le statut {status}{reason} Si cela se reproduit, choisissez un autre modèle.',
+  '{name} answered with the status {status}{reason}': '{name} a répondu avec le statut {status}{reason}',
+  'The key for {name} has characters that no key can have. Please enter it again.':
+    'La clé de {name} contient des caractères impossibles dans une clé. Saisissez-la à nouveau.',
+  'The model gave an empty answer.': 'Le modèle a donné une réponse vide.',
+  'working-directory: directory does not exist: {path}': 'Le dossier {path} n’existe pas.',
+  'Only PNG, JPEG, WebP and GIF images can be attached.':
+    'Seules les images PNG, JPEG, WebP et GIF peuvent être jointes.',
+  'An image of {width} × {height} pixels is too large.': 'Une image de {width} × {height} pixels est trop grande.',
+  'An image is no longer there. Please attach it again.': 'Une image n’existe plus. Joignez-la à nouveau.',
+  'These are too many images for one message.': 'Il y a trop d’images pour un seul message.',
+  'The disk is full.': 'Le disque est plein.',
+  'Your share of the disk is full.': 'Votre quota sur le disque est atteint.',
+  'Its file cannot be written ({code}).': 'Impossible d’écrire son fichier ({code}).',
+  'Its name is too long.': 'Son nom est trop long.',
+  'The folder of this conversation cannot be written.': 'Impossible d’écrire dans le dossier de cette conversation.',
+  'The agent cannot be reached.': 'L’agent est injoignable.',
+  'This model is not offered any more.': 'Ce modèle n’est plus proposé.',
+  'This provider is not set up any more.': 'Ce fournisseur n’est plus configuré.',
+  'The model provider "{provider}" is not set up any more.':
+    'Le fournisseur de modèles « {provider} » n’est plus configuré.',
+  'This key comes from the environment and can only be removed there.':
+    'Cette clé vient de l’environnement et ne peut être retirée que là.',
+  'This is no address of a language model.': 'Ce n’est pas l’adresse d’un modèle de langage.',
+  '{name} does not offer the model {model}.': '{name} ne propose pas le modèle {model}.',
+  'Nothing has been answered in this conversation yet.': 'Cette conversation n’a encore aucune réponse.',
+  'The message is empty.': 'Le message est vide.',
+  'This workspace no longer exists.': 'Cet espace de travail n’existe plus.',
+  'This file is no output.': 'Ce fichier n’est pas un résultat.',
+  '{file} no longer exists.': '{file} n’existe plus.',
+  'Nothing on this computer opens {file}.': 'Aucun programme de cet ordinateur n’ouvre {file}.',
+  'Work goes on in this conversation.': 'Un travail est en cours dans cette conversation.',
+  'There is no agent preset {id}.': 'Il n’y a pas de préréglage d’agent {id}.',
+  'The agent preset {id} cannot be used: {problem}': 'Le préréglage d’agent {id} est inutilisable : {problem}',
+  'The request was not understood: {problem}': 'La demande n’a pas été comprise : {problem}',
+  'This conversation has been closed.': 'Cette conversation a été fermée.',
+  'This conversation no longer exists.': 'Cette conversation n’existe plus.',
+  'This conversation is open in another process. Close the window that uses it and try again.':
+    'Cette conversation est ouverte dans un autre programme. Fermez la fenêtre qui l’utilise et réessayez.',
+  'There is no folder {folder}.': 'Il n’y a pas de dossier {folder}.',
+  'This conversation has no folder.': 'Cette conversation n’a pas de dossier.',
+  'A folder can’t have this name.': 'Un dossier ne peut pas porter ce nom.',
+  'Enter the whole path of a folder.': 'Saisissez le chemin complet d’un dossier.',
+  'This system offers no folder dialog.': 'Ce système n’a pas de dialogue pour les dossiers.',
+  "ENOENT: {what}, {call} '{path}'": '{path} n’existe pas.',
+  "ENOTDIR: {what}, {call} '{path}'": '{path} n’est pas un dossier.',
+  "EACCES: {what}, {call} '{path}'": 'Vous n’avez pas le droit d’utiliser {path}.',
+  "EPERM: {what}, {call} '{path}'": 'Le système ne permet pas de modifier {path}.',
+  "EROFS: {what}, {call} '{path}'": 'Le disque de {path} est en lecture seule.',
+  "EEXIST: {what}, {call} '{path}'": '{path} existe déjà.',
+  "EBUSY: {what}, {call} '{path}'": 'Un autre programme utilise {path}.',
+  'ENAMETOOLONG: {what}': 'Le nom est trop long.',
+  'ENOSPC: {what}': 'Le disque est plein.',
+  'EISDIR: {what}': 'Il y a ici un dossier et non un fichier.',
+}

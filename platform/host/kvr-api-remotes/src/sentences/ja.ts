@@ -1,0 +1,108 @@
+import type { Sentences } from '../sentences.ts'
+
+export const ja: Sentences = {
+  'Run:': '実行：',
+  "Run in {folder}, with access to the application's own keys or settings:":
+    '{folder} で実行（このアプリ自身のキーや設定を読み取る可能性があります）：',
+  'Run in {folder}:': '{folder} で実行：',
+  "Read outside the conversation's folder:": '会話のフォルダーの外を読み取る：',
+  "Change a file outside the conversation's folder:": '会話のフォルダーの外のファイルを変更する：',
+  'Read hidden files of the home folder:': 'ホームフォルダーの隠しファイルを読み取る：',
+  'Change a hidden file of the home folder:': 'ホームフォルダーの隠しファイルを変更する：',
+  'Change a file from which other programs take commands:': 'ほかのプログラムがコマンドを読み込むファイルを変更する：',
+  'Read the web page': 'ウェブページを読む',
+  'Plan the task “{title}”, which then runs without asking:':
+    'タスク「{title}」を予定（以後は確認なしで実行されます）：',
+  'Save the task “{title}”, which does not run for now:': 'タスク「{title}」を保存（当面は実行されません）：',
+  'Change the task “{saved}” to “{title}”, which then runs without asking:':
+    'タスク「{saved}」を「{title}」に変更（以後は確認なしで実行されます）：',
+  'Delete the task:': 'タスクを削除：',
+  'No language model is set up yet. Add one in the settings.':
+    '言語モデルがまだ設定されていません。設定で追加してください。',
+  '{name} cannot be reached at {address}.': '{name}（{address}）に接続できません。',
+  '{name} cannot be reached at {address} ({code}).': '{name}（{address}）に接続できません（{code}）。',
+  '{name} did not answer in time.': '{name} は時間内に応答しませんでした。',
+  '{name} broke off its answer.': '{name} の回答が途中で途切れました。',
+  '{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} から読み取れない回答が届きました。繰り返す場合は別のモデルを選んでください。',
+  '{name} did not answer like a language model. Check its address.':
+    '{name} は言語モデルとして応答していません。アドレスを確認してください。',
+  '{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} はコンテンツの規則により回答を控えました。別の言い方で尋ねるか、別のモデルを選んでください。',
+  '{name} takes no more requests at the moment{reason}': '{name} は現在これ以上リクエストを受け付けていません{reason}',
+  '{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    '{name}（{address}）に接続できません（{code}）。サービスを起動するか、設定でアドレスを修正してください。',
+  'This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    'このコンピューターは {name} の証明書を信頼していません（{code}）。インストール方法はサービスの管理者に確認してください。',
+  '{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} がキーを拒否しました{reason} 設定でキーを入力し直してください。',
+  '{name} asks for a key{reason} Enter one in the settings.':
+    '{name} がキーを求めています{reason} 設定で入力してください。',
+  '{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} は先に支払いを求めています{reason} サービスでチャージするか、別のモデルを選んでください。',
+  '{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} はこれほど長いメッセージを受け付けません{reason} 短くするか、ファイルに入れてエージェントに読ませてください。',
+  '{name} has moved to {address}. Correct its address in the settings.':
+    '{name} は {address} に移転しました。設定でアドレスを修正してください。',
+  '{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} は {address} ではなく {right} で応答します。アドレスを修正してください。',
+  '{name} does not offer the model {model}, but {offered}.':
+    '{name} にモデル {model} はありません。利用できるのは {offered} です。',
+  '{name} could not find the model {model}{reason}': '{name} でモデル {model} が見つかりません{reason}',
+  'There is no language model at {address}. Check the address.':
+    '{address} に言語モデルはありません。アドレスを確認してください。',
+  '{name} stopped its answer{reason}': '{name} が回答を中止しました{reason}',
+  '{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} がステータス {status} を返しました{reason} 繰り返す場合は別のモデルを選んでください。',
+  '{name} answered with the status {status}{reason}': '{name} がステータス {status} を返しました{reason}',
+  'The key for {name} has characters that no key can have. Please enter it again.':
+    '{name} のキーに、キーには使えない文字が含まれています。もう一度入力してください。',
+  'The model gave an empty answer.': 'モデルの回答は空でした。',
+  'working-directory: directory does not exist: {path}': 'フォルダー {path} が存在しません。',
+  'Only PNG, JPEG, WebP and GIF images can be attached.': '添付できる画像は PNG、JPEG、WebP、GIF だけです。',
+  'An image of {width} × {height} pixels is too large.': '{width} × {height} ピクセルの画像は大きすぎます。',
+  'An image is no longer there. Please attach it again.': '画像の 1 つが見つかりません。もう一度添付してください。',
+  'These are too many images for one message.': '1 つのメッセージには画像が多すぎます。',
+  'The disk is full.': 'ディスクがいっぱいです。',
+  'Your share of the disk is full.': 'ディスクの割り当て容量がいっぱいです。',
+  'Its file cannot be written ({code}).': 'ファイルに書き込めません（{code}）。',
+  'Its name is too long.': '名前が長すぎます。',
+  'The folder of this conversation cannot be written.': 'この会話のフォルダーに書き込めません。',
+  'The agent cannot be reached.': 'エージェントに接続できません。',
+  'This model is not offered any more.': 'このモデルは提供されなくなりました。',
+  'This provider is not set up any more.': 'このサービスはもう設定されていません。',
+  'The model provider "{provider}" is not set up any more.': 'モデルのサービス「{provider}」はもう設定されていません。',
+  'This key comes from the environment and can only be removed there.':
+    'このキーは環境変数にあり、そこでしか削除できません。',
+  'This is no address of a language model.': 'これは言語モデルのアドレスではありません。',
+  '{name} does not offer the model {model}.': '{name} にモデル {model} はありません。',
+  'Nothing has been answered in this conversation yet.': 'この会話にはまだ回答がありません。',
+  'The message is empty.': 'メッセージが空です。',
+  'This workspace no longer exists.': 'このワークスペースはもうありません。',
+  'This file is no output.': 'このファイルは生成物ではありません。',
+  '{file} no longer exists.': '{file} はもうありません。',
+  'Nothing on this computer opens {file}.': 'このコンピューターには {file} を開けるプログラムがありません。',
+  'Work goes on in this conversation.': 'この会話ではまだ作業が続いています。',
+  'There is no agent preset {id}.': 'エージェントのプリセット {id} はありません。',
+  'The agent preset {id} cannot be used: {problem}': 'エージェントのプリセット {id} は使えません：{problem}',
+  'The request was not understood: {problem}': '要求を理解できませんでした：{problem}',
+  'This conversation has been closed.': 'この会話は閉じられました。',
+  'This conversation no longer exists.': 'この会話はもうありません。',
+  'This conversation is open in another process. Close the window that uses it and try again.':
+    'この会話は別のプログラムで開かれています。使用中のウィンドウを閉じて、もう一度お試しください。',
+  'There is no folder {folder}.': 'フォルダー {folder} はありません。',
+  'This conversation has no folder.': 'この会話にはフォルダーがありません。',
+  'A folder can’t have this name.': 'この名前はフォルダーに使えません。',
+  'Enter the whole path of a folder.': 'フォルダーの完全なパスを入力してください。',
+  'This system offers no folder dialog.': 'このシステムにはフォルダーを選ぶ画面がありません。',
+  "ENOENT: {what}, {call} '{path}'": '{path} はありません。',
+  "ENOTDIR: {what}, {call} '{path}'": '{path} はフォルダーではありません。',
+  "EACCES: {what}, {call} '{path}'": '{path} を使う権限がありません。',
+  "EPERM: {what}, {call} '{path}'": '{path} の変更はシステムに拒否されました。',
+  "EROFS: {what}, {call} '{path}'": '{path} のディスクは読み取り専用です。',
+  "EEXIST: {what}, {call} '{path}'": '{path} はすでにあります。',
+  "EBUSY: {what}, {call} '{path}'": '{path} はほかのプログラムが使用中です。',
+  'ENAMETOOLONG: {what}': '名前が長すぎます。',
+  'ENOSPC: {what}': 'ディスクがいっぱいです。',
+  'EISDIR: {what}': 'ここにあるのはファイルではなくフォルダーです。',
+}

@@ -1,0 +1,110 @@
+import type { Sentences } from '../sentences.ts'
+
+export const pt: Sentences = {
+  'Run:': 'Executar:',
+  "Run in {folder}, with access to the application's own keys or settings:":
+    'Executar em {folder}, com acesso às chaves ou configurações do próprio aplicativo:',
+  'Run in {folder}:': 'Executar em {folder}:',
+  "Read outside the conversation's folder:": 'Ler fora da pasta da conversa:',
+  "Change a file outside the conversation's folder:": 'Alterar um arquivo fora da pasta da conversa:',
+  'Read hidden files of the home folder:': 'Ler arquivos ocultos da pasta pessoal:',
+  'Change a hidden file of the home folder:': 'Alterar um arquivo oculto da pasta pessoal:',
+  'Change a file from which other programs take commands:':
+    'Alterar um arquivo do qual outros programas tiram comandos:',
+  'Read the web page': 'Ler a página da web',
+  'Plan the task “{title}”, which then runs without asking:':
+    'Programar a tarefa “{title}”, que depois é executada sem perguntar:',
+  'Save the task “{title}”, which does not run for now:':
+    'Salvar a tarefa “{title}”, que por enquanto não é executada:',
+  'Change the task “{saved}” to “{title}”, which then runs without asking:':
+    'Alterar a tarefa “{saved}” para “{title}”, que depois é executada sem perguntar:',
+  'Delete the task:': 'Excluir a tarefa:',
+  'No language model is set up yet. Add one in the settings.':
+    'Ainda não há nenhum modelo de linguagem. Adicione um nas configurações.',
+  '{name} cannot be reached at {address}.': 'Não foi possível contatar {name} em {address}.',
+  '{name} cannot be reached at {address} ({code}).': 'Não foi possível contatar {name} em {address} ({code}).',
+  '{name} did not answer in time.': '{name} não respondeu a tempo.',
+  '{name} broke off its answer.': '{name} interrompeu a resposta.',
+  '{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} enviou uma resposta ilegível. Se isso se repetir, escolha outro modelo.',
+  '{name} did not answer like a language model. Check its address.':
+    '{name} não responde como um modelo de linguagem. Verifique o endereço.',
+  '{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} reteve a resposta por causa de suas regras de conteúdo. Pergunte com outras palavras ou escolha outro modelo.',
+  '{name} takes no more requests at the moment{reason}': '{name} não aceita mais solicitações no momento{reason}',
+  '{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    'Não foi possível contatar {name} em {address} ({code}). Inicie o serviço ou corrija o endereço nas configurações.',
+  'This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    'Este computador não confia no certificado de {name} ({code}). Quem administra o serviço pode dizer como instalá-lo.',
+  '{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} recusou a chave{reason} Digite-a novamente nas configurações.',
+  '{name} asks for a key{reason} Enter one in the settings.':
+    '{name} pede uma chave{reason} Digite-a nas configurações.',
+  '{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} exige pagamento primeiro{reason} Recarregue sua conta lá ou escolha outro modelo.',
+  '{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} não aceita uma mensagem tão longa{reason} Encurte-a ou coloque-a em um arquivo que o agente leia.',
+  '{name} has moved to {address}. Correct its address in the settings.':
+    '{name} mudou para {address}. Corrija o endereço nas configurações.',
+  '{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} não responde em {address}, mas em {right}. Corrija o endereço.',
+  '{name} does not offer the model {model}, but {offered}.': '{name} não oferece o modelo {model}, mas sim {offered}.',
+  '{name} could not find the model {model}{reason}': '{name} não encontrou o modelo {model}{reason}',
+  'There is no language model at {address}. Check the address.':
+    'Não há nenhum modelo de linguagem em {address}. Verifique o endereço.',
+  '{name} stopped its answer{reason}': '{name} parou a resposta{reason}',
+  '{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} respondeu com o status {status}{reason} Se isso se repetir, escolha outro modelo.',
+  '{name} answered with the status {status}{reason}': '{name} respondeu com o status {status}{reason}',
+  'The key for {name} has characters that no key can have. Please enter it again.':
+    'A chave de {name} tem caracteres que nenhuma chave pode ter. Digite-a novamente.',
+  'The model gave an empty answer.': 'O modelo deu uma resposta vazia.',
+  'working-directory: directory does not exist: {path}': 'A pasta {path} não existe.',
+  'Only PNG, JPEG, WebP and GIF images can be attached.': 'Só é possível anexar imagens PNG, JPEG, WebP e GIF.',
+  'An image of {width} × {height} pixels is too large.': 'Uma imagem de {width} × {height} pixels é grande demais.',
+  'An image is no longer there. Please attach it again.': 'Uma imagem não existe mais. Anexe-a novamente.',
+  'These are too many images for one message.': 'São imagens demais para uma mensagem.',
+  'The disk is full.': 'O disco está cheio.',
+  'Your share of the disk is full.': 'Sua cota do disco está esgotada.',
+  'Its file cannot be written ({code}).': 'Não é possível gravar o arquivo ({code}).',
+  'Its name is too long.': 'O nome é longo demais.',
+  'The folder of this conversation cannot be written.': 'Não é possível gravar na pasta desta conversa.',
+  'The agent cannot be reached.': 'Não foi possível contatar o agente.',
+  'This model is not offered any more.': 'Este modelo não é mais oferecido.',
+  'This provider is not set up any more.': 'Este provedor não está mais configurado.',
+  'The model provider "{provider}" is not set up any more.':
+    'O provedor de modelos “{provider}” não está mais configurado.',
+  'This key comes from the environment and can only be removed there.':
+    'Esta chave vem do ambiente e só pode ser removida lá.',
+  'This is no address of a language model.': 'Este não é o endereço de um modelo de linguagem.',
+  '{name} does not offer the model {model}.': '{name} não oferece o modelo {model}.',
+  'Nothing has been answered in this conversation yet.': 'Ainda não há respostas nesta conversa.',
+  'The message is empty.': 'A mensagem está vazia.',
+  'This workspace no longer exists.': 'Este espaço de trabalho não existe mais.',
+  'This file is no output.': 'Este arquivo não é um resultado.',
+  '{file} no longer exists.': '{file} não existe mais.',
+  'Nothing on this computer opens {file}.': 'Nenhum programa deste computador abre {file}.',
+  'Work goes on in this conversation.': 'Ainda há trabalho em andamento nesta conversa.',
+  'There is no agent preset {id}.': 'Não há predefinição de agente {id}.',
+  'The agent preset {id} cannot be used: {problem}': 'A predefinição de agente {id} não pode ser usada: {problem}',
+  'The request was not understood: {problem}': 'A solicitação não foi entendida: {problem}',
+  'This conversation has been closed.': 'Esta conversa foi fechada.',
+  'This conversation no longer exists.': 'Esta conversa não existe mais.',
+  'This conversation is open in another process. Close the window that uses it and try again.':
+    'Esta conversa está aberta em outro programa. Feche a janela que a usa e tente novamente.',
+  'There is no folder {folder}.': 'Não há pasta {folder}.',
+  'This conversation has no folder.': 'Esta conversa não tem pasta.',
+  'A folder can’t have this name.': 'Uma pasta não pode ter este nome.',
+  'Enter the whole path of a folder.': 'Digite o caminho completo de uma pasta.',
+  'This system offers no folder dialog.': 'Este sistema não tem diálogo de pastas.',
+  "ENOENT: {what}, {call} '{path}'": '{path} não existe.',
+  "ENOTDIR: {what}, {call} '{path}'": '{path} não é uma pasta.',
+  "EACCES: {what}, {call} '{path}'": 'Você não tem permissão para usar {path}.',
+  "EPERM: {what}, {call} '{path}'": 'O sistema não permite alterar {path}.',
+  "EROFS: {what}, {call} '{path}'": 'O disco de {path} é somente leitura.',
+  "EEXIST: {what}, {call} '{path}'": '{path} já existe.',
+  "EBUSY: {what}, {call} '{path}'": 'Outro programa está usando {path}.',
+  'ENAMETOOLONG: {what}': 'O nome é longo demais.',
+  'ENOSPC: {what}': 'O disco está cheio.',
+  'EISDIR: {what}': 'Aqui há uma pasta, e não um arquivo.',
+}

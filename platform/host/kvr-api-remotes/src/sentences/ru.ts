@@ -1,0 +1,107 @@
+import type { Sentences } from '../sentences.ts'
+
+export const ru: Sentences = {
+  'Run:': 'Выполнить:',
+  "Run in {folder}, with access to the application's own keys or settings:":
+    'Выполнить в {folder} с доступом к ключам или настройкам самого приложения:',
+  'Run in {folder}:': 'Выполнить в {folder}:',
+  "Read outside the conversation's folder:": 'Прочитать вне папки разговора:',
+  "Change a file outside the conversation's folder:": 'Изменить файл вне папки разговора:',
+  'Read hidden files of the home folder:': 'Прочитать скрытые файлы домашней папки:',
+  'Change a hidden file of the home folder:': 'Изменить скрытый файл домашней папки:',
+  'Change a file from which other programs take commands:':
+    'Изменить файл, из которого другие программы берут команды:',
+  'Read the web page': 'Прочитать веб-страницу',
+  'Plan the task “{title}”, which then runs without asking:':
+    'Запланировать задачу «{title}»; дальше она выполняется без вопросов:',
+  'Save the task “{title}”, which does not run for now:': 'Сохранить задачу «{title}», которая пока не выполняется:',
+  'Change the task “{saved}” to “{title}”, which then runs without asking:':
+    'Изменить задачу «{saved}» на «{title}»; дальше она выполняется без вопросов:',
+  'Delete the task:': 'Удалить задачу:',
+  'No language model is set up yet. Add one in the settings.':
+    'Языковая модель ещё не настроена. Добавьте её в настройках.',
+  '{name} cannot be reached at {address}.': '{name} недоступен по адресу {address}.',
+  '{name} cannot be reached at {address} ({code}).': '{name} недоступен по адресу {address} ({code}).',
+  '{name} did not answer in time.': '{name} не ответил вовремя.',
+  '{name} broke off its answer.': '{name} прервал ответ.',
+  '{name} sent an answer that cannot be read. If this comes again, choose another model.':
+    '{name} прислал ответ, который невозможно прочитать. Если это повторится, выберите другую модель.',
+  '{name} did not answer like a language model. Check its address.':
+    '{name} отвечает не как языковая модель. Проверьте адрес.',
+  '{name} held its answer back because of its rules for content. Ask in other words, or choose another model.':
+    '{name} не выдал ответ из-за своих правил о содержании. Спросите другими словами или выберите другую модель.',
+  '{name} takes no more requests at the moment{reason}': '{name} пока не принимает новых запросов{reason}',
+  '{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
+    '{name} недоступен по адресу {address} ({code}). Запустите службу или исправьте её адрес в настройках.',
+  'This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
+    'Этот компьютер не доверяет сертификату {name} ({code}). Как его установить, знает тот, кто управляет службой.',
+  '{name} refused the key{reason} Enter its key again in the settings.':
+    '{name} отклонил ключ{reason} Введите его ещё раз в настройках.',
+  '{name} asks for a key{reason} Enter one in the settings.': '{name} требует ключ{reason} Введите его в настройках.',
+  '{name} wants to be paid first{reason} Top up your account there, or choose another model.':
+    '{name} требует сначала оплату{reason} Пополните там счёт или выберите другую модель.',
+  '{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
+    '{name} не принимает такое длинное сообщение{reason} Сократите его или поместите в файл, который прочитает агент.',
+  '{name} has moved to {address}. Correct its address in the settings.':
+    '{name} переехал на {address}. Исправьте адрес в настройках.',
+  '{name} does not answer at {address} but at {right}. Correct its address.':
+    '{name} отвечает не по адресу {address}, а по адресу {right}. Исправьте адрес.',
+  '{name} does not offer the model {model}, but {offered}.': 'У {name} нет модели {model}, но есть {offered}.',
+  '{name} could not find the model {model}{reason}': '{name} не нашёл модель {model}{reason}',
+  'There is no language model at {address}. Check the address.':
+    'По адресу {address} нет языковой модели. Проверьте адрес.',
+  '{name} stopped its answer{reason}': '{name} прекратил ответ{reason}',
+  '{name} answered with the status {status}{reason} If this comes again, choose another model.':
+    '{name} ответил со статусом {status}{reason} Если это повторится, выберите другую модель.',
+  '{name} answered with the status {status}{reason}': '{name} ответил со статусом {status}{reason}',
+  'The key for {name} has characters that no key can have. Please enter it again.':
+    'В ключе для {name} есть символы, которых в ключах не бывает. Введите его ещё раз.',
+  'The model gave an empty answer.': 'Модель дала пустой ответ.',
+  'working-directory: directory does not exist: {path}': 'Папка {path} не существует.',
+  'Only PNG, JPEG, WebP and GIF images can be attached.': 'Можно прикреплять только изображения PNG, JPEG, WebP и GIF.',
+  'An image of {width} × {height} pixels is too large.': 'Изображение {width} × {height} пикселей слишком велико.',
+  'An image is no longer there. Please attach it again.': 'Одного из изображений больше нет. Прикрепите его снова.',
+  'These are too many images for one message.': 'Слишком много изображений для одного сообщения.',
+  'The disk is full.': 'Диск заполнен.',
+  'Your share of the disk is full.': 'Ваша квота на диске исчерпана.',
+  'Its file cannot be written ({code}).': 'Не удаётся записать файл ({code}).',
+  'Its name is too long.': 'Слишком длинное имя.',
+  'The folder of this conversation cannot be written.': 'В папку этого разговора нельзя записывать.',
+  'The agent cannot be reached.': 'Агент недоступен.',
+  'This model is not offered any more.': 'Эта модель больше не предлагается.',
+  'This provider is not set up any more.': 'Этот поставщик больше не настроен.',
+  'The model provider "{provider}" is not set up any more.': 'Поставщик моделей «{provider}» больше не настроен.',
+  'This key comes from the environment and can only be removed there.':
+    'Этот ключ задан в окружении, и удалить его можно только там.',
+  'This is no address of a language model.': 'Это не адрес языковой модели.',
+  '{name} does not offer the model {model}.': '{name} не предлагает модель {model}.',
+  'Nothing has been answered in this conversation yet.': 'В этой беседе ещё нет ответов.',
+  'The message is empty.': 'Сообщение пустое.',
+  'This workspace no longer exists.': 'Этой рабочей области больше нет.',
+  'This file is no output.': 'Этот файл не является результатом.',
+  '{file} no longer exists.': '{file} больше не существует.',
+  'Nothing on this computer opens {file}.': 'На этом компьютере нет программы для {file}.',
+  'Work goes on in this conversation.': 'В этой беседе ещё идёт работа.',
+  'There is no agent preset {id}.': 'Нет предустановки агента {id}.',
+  'The agent preset {id} cannot be used: {problem}': 'Предустановку агента {id} нельзя использовать: {problem}',
+  'The request was not understood: {problem}': 'Запрос не понят: {problem}',
+  'This conversation has been closed.': 'Эта беседа закрыта.',
+  'This conversation no longer exists.': 'Этой беседы больше нет.',
+  'This conversation is open in another process. Close the window that uses it and try again.':
+    'Эта беседа открыта в другой программе. Закройте окно, которое её использует, и повторите попытку.',
+  'There is no folder {folder}.': 'Папки {folder} нет.',
+  'This conversation has no folder.': 'У этой беседы нет папки.',
+  'A folder can’t have this name.': 'Папку нельзя так назвать.',
+  'Enter the whole path of a folder.': 'Введите полный путь к папке.',
+  'This system offers no folder dialog.': 'В этой системе нет окна выбора папки.',
+  "ENOENT: {what}, {call} '{path}'": '{path} не существует.',
+  "ENOTDIR: {what}, {call} '{path}'": '{path} — не папка.',
+  "EACCES: {what}, {call} '{path}'": 'У вас нет прав на {path}.',
+  "EPERM: {what}, {call} '{path}'": 'Система не даёт изменить {path}.',
+  "EROFS: {what}, {call} '{path}'": 'Диск с {path} доступен только для чтения.',
+  "EEXIST: {what}, {call} '{path}'": '{path} уже существует.',
+  "EBUSY: {what}, {call} '{path}'": '{path} используется другой программой.',
+  'ENAMETOOLONG: {what}': 'Имя слишком длинное.',
+  'ENOSPC: {what}': 'Диск заполнен.',
+  'EISDIR: {what}': 'Здесь папка, а не файл.',
+}
