@@ -3,11 +3,9 @@ import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { LoaderPatch, LoaderRow } from '@kestrove-ai/ravlin-plugin-loader'
-import type { Document, ScalarTag } from 'yaml'
-import { isAlias, isMap, isSeq, LineCounter, parseDocument, Scalar, YAMLMap, YAMLSeq } from 'yaml'
-import { changedList, listNode, newNode, writeListChange } from './list-change.ts'
-import type { PlainList } from './plain-list.ts'
-import { readPlainList } from './plain-list.ts'
+import type { Document, Node, ScalarTag } from 'yaml'
+import { isAlias, isMap, isSeq, Scalar, YAMLMap, YAMLSeq } from 'yaml'
+import { parseWithLongLists } from './long-lists.ts'
 
 /**
  * Reads one patch file, or the plugin list of an agent preset, whose entries are written like patches.
@@ -57,15 +55,12 @@ export async function saveOverride(app: string, file: string, change: OverrideCh
       return undefined
     })
     const [text, mode] = found ? [found[0].toString(), found[1].mode & 0o777] : ['', 0o600]
-    const read = parseList(app, file, text)
+    const document = parseList(app, file, text)
     const { id, disabled, config = {} } = change
-    const fields = typeof config === 'function' ? config(configOf(valuesOf(app, file, read), id)) : config
-    // From here on the document is no longer what the text says.
-    last = undefined
-    const next = changed(read, { id, disabled, config: fields })
-    last = next
-    const patches = patchesOf(app, file, valuesOf(app, file, next))
-    await writeFileAtomic(file, next.text, { mode, dirMode: 0o700 })
+    const fields = typeof config === 'function' ? config(configOf(valuesOf(app, file, document), id)) : config
+    applyChange(document, { id, disabled, config: fields })
+    const patches = patchesOf(app, file, valuesOf(app, file, document))
+    await writeFileAtomic(file, document.toString({ lineWidth: 0 }), { mode, dirMode: 0o700 })
     return patches
   })
 }
@@ -74,15 +69,6 @@ export async function saveOverride(app: string, file: string, change: OverrideCh
 function configOf(patches: unknown[], id: string): Config {
   const overrides = patches.filter((patch) => isRecord(patch) && patch.id === id && !('insert' in patch))
   return Object.assign({}, ...overrides.map((override) => (override as { config?: Config }).config))
-}
-
-function changed(read: ReadList, change: Override): ReadList {
-  const written = writeEntry(read, change)
-  if (written) return written
-  const document = documentOf(read)
-  applyChange(document, change)
-  const text = document.toString({ lineWidth: 0 })
-  return { ...read, text, document, plain: readPlainList(text), values: undefined }
 }
 
 function applyChange(document: Document, { id, disabled, config }: Override): void {
@@ -108,30 +94,20 @@ function applyChange(document: Document, { id, disabled, config }: Override): vo
     // An expression would stay one, with the value as its source.
     if (present instanceof Expression) override.deleteIn(['config', key])
     // A plain value goes into the node that is there, which keeps the comment behind it.
-    const node = typeof value === 'object' ? newNode(document, value) : value
-    override.setIn(['config', key], Array.isArray(value) ? listNode(document, present, value) : node)
+    override.setIn(['config', key], typeof value === 'object' ? newNode(document, value, present) : value)
   }
   // Written as `{}`, it would hold later fields in that style too.
   if ((override.get('config') as YAMLMap | undefined)?.items.length === 0) override.delete('config')
 }
 
-/** Where long lists are kept, such as hundreds of tasks, a change mostly concerns one of their entries. */
-function writeEntry(read: ReadList, { id, disabled, config }: Override): ReadList | undefined {
-  const { plain } = read
-  const [field, ...others] = Object.entries(config)
-  if (!plain || !field || others.length || disabled !== undefined) return undefined
-  const place = plain.values.findLastIndex(
-    (patch) => isRecord(patch) && patch.id === id && !('insert' in patch) && !('name' in patch),
-  )
-  const override = plain.values[place] as { config?: Config } | undefined
-  const [key, value] = field
-  const change = changedList(override?.config?.[key], value, ['config', key])
-  const next = change && writeListChange(read.text, plain.places, change)
-  if (!next) return undefined
-  const values = plain.values.with(place, { ...override, config: { ...override!.config, [key]: value } })
-  // Those behind it have moved, and are looked for again when one of them changes.
-  const places = new Map([[change.next as unknown, next.place]])
-  return { ...read, text: next.text, plain: { values, places }, document: undefined, values }
+/** Entries of a list that were there already stay as somebody has written them, with their comments. */
+function newNode(document: Document, value: object, present: unknown): Node {
+  // The parser refuses files with many aliases, and values that share something would have them.
+  const node = document.createNode(value, { aliasDuplicateObjects: false }) as Node
+  if (!Array.isArray(value) || !isSeq<Node>(node) || !isSeq<Node>(present)) return node
+  const known = new Map(present.items.map((item) => [JSON.stringify(item), item]))
+  node.items = value.map((entry, index) => known.get(JSON.stringify(entry)) ?? node.items[index]!)
+  return node
 }
 
 function ownOverrides(document: Document, id: string): YAMLMap[] {
@@ -162,11 +138,9 @@ function readList(app: string, file: string): unknown[] {
   return valuesOf(app, file, parseList(app, file, text))
 }
 
-/** Nobody changes what this answers: the next caller gets it too. */
-function valuesOf(app: string, file: string, read: ReadList): unknown[] {
+function valuesOf(app: string, file: string, document: Document): unknown[] {
   try {
-    read.values ??= read.plain?.values ?? (documentOf(read).toJS() as unknown[])
-    return read.values
+    return document.toJS()
   } catch (error) {
     // An alias without its anchor.
     throw new Error(`${app}: cannot read ${file}: ${withoutQuote((error as Error).message)}`)
@@ -182,41 +156,17 @@ class Expression extends Scalar<string> {
 
 const expression: ScalarTag = { tag: 'tag:yaml.org,2002:js', resolve: (text) => new Expression(text) }
 
-/** The last list, by its text: where hundreds of tasks are kept, the parser takes longest of all that saves a setting. */
-let last: ReadList | undefined
-
-interface ReadList {
-  app: string
-  file: string
-  text: string
-  plain?: PlainList
-  document?: Document
-  /** What it says, once somebody has asked. */
-  values?: unknown[]
-}
-
 /** A file that holds a list, or nothing yet. */
-function parseList(app: string, file: string, text: string): ReadList {
-  if (last?.text === text) return last
-  const read: ReadList = { app, file, text, plain: readPlainList(text) }
-  if (!read.plain) documentOf(read)
-  last = read
-  return read
-}
-
-function documentOf(read: ReadList): Document {
-  if (read.document) return read.document
-  const { app, file, text } = read
-  const lineCounter = new LineCounter()
-  const document = parseDocument(text, { customTags: [expression], lineCounter, prettyErrors: false })
+function parseList(app: string, file: string, text: string): Document {
+  const document = parseWithLongLists(text, { customTags: [expression], prettyErrors: false })
   const [error] = document.errors
   if (error) {
-    const { line, col } = lineCounter.linePos(error.pos[0])
-    throw new Error(`${app}: cannot read ${file}: line ${line}, column ${col}: ${withoutQuote(error.message)}`)
+    const lines = text.slice(0, error.pos[0]).split('\n')
+    const place = `line ${lines.length}, column ${lines.at(-1)!.length + 1}`
+    throw new Error(`${app}: cannot read ${file}: ${place}: ${withoutQuote(error.message)}`)
   }
   if (document.contents === null) document.contents = new YAMLSeq() as never
   if (!isSeq(document.contents)) throw new Error(`${app}: ${file} must hold a list`)
-  read.document = document
   return document
 }
 

@@ -3,8 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { loadOverlayPatches, saveOverride } from '@kestrove-ai/kvr-app-boot'
 import { afterAll, expect, test } from 'vitest'
-import { parse, parseDocument, stringify } from 'yaml'
-import { readPlainList } from './plain-list.ts'
+import { parse, parseDocument } from 'yaml'
 
 const folder = await mkdtemp(path.join(tmpdir(), 'lists-'))
 afterAll(() => rm(folder, { recursive: true, force: true }))
@@ -14,7 +13,7 @@ const task = (id: string, text = `Do ${id}`) => ({ id, text, at: { time: '09:00'
 const [a, b, c, d] = ['a', 'b', 'c', 'd'].map((id) => task(id))
 const odd = task('e', '- not a list: "really"\n  two lines, # no comment\n\n   and: a third\n')
 
-test('an entry of a long list is changed as if the whole file were written anew', async () => {
+test('a list is changed as if the whole file were written anew', async () => {
   const mine = '# mine\n- id: other # of mine\n  config:\n    port: 1\n'
   await writeFile(file, mine)
   for (const tasks of [
@@ -68,70 +67,37 @@ test('a list that somebody has written in another way is changed all the same', 
   ])
 })
 
-test('what is read in the short way says the same as the library', () => {
-  const texts = [
-    'plain',
-    '',
-    ' ',
-    'a: b',
-    'a #b',
-    '- x',
-    '-1',
-    '1.50',
-    '0x1F',
-    '1e3',
-    'true',
-    'Null',
-    '~',
-    "it's",
-    '"quoted"',
-    '#',
-    'a:',
-    'two\nlines',
-    'two\n\n  indented\nlines\n',
-    '\n leading',
-    'ends\n\n',
-    'tab\there',
-    '\u00a0',
-    '[x]',
-    '{',
-    '@me',
-    '%',
-    '|',
-    '>',
-    '汉字：标点',
-    'x'.repeat(200),
-    'long \\ back\\slash\nand more than forty characters in two lines',
-    '---',
-    '...',
-    '<<',
-    '2027-01-01',
-  ]
-  const value = texts.map((text, index) => ({
-    id: `t${index}`,
-    text,
-    more: { list: [text, index, null, true], none: [], no: {} },
-  }))
-  let isShort = 0
-  for (const entry of value) {
-    const one = stringify([entry], { lineWidth: 0 })
-    const read = readPlainList(one)
-    if (read) isShort += 1
-    expect(read?.values ?? parse(one)).toEqual(parse(one))
+test('a long list has an entry on each line, and stays as good as any other YAML', async () => {
+  const tasks = Array.from({ length: 30 }, (_, index) => task(`t${index}`, odd.text))
+  const others = '# mine\n- id: other\n  config:\n    port: 1 # of mine\n'
+  await writeFile(file, others)
+  const save = (list: unknown[]) => saveOverride('app', file, { id: 'shell', config: { automations: { tasks: list } } })
+  const read = () => loadOverlayPatches('app', file)[1]
+  await save(tasks)
+  const text = await readFile(file, 'utf8')
+  expect(text).toContain(others)
+  expect(text).toContain(`\n        - ${JSON.stringify(tasks[7])}\n`)
+  expect(parse(text)).toEqual(loadOverlayPatches('app', file))
+  for (const next of [tasks.slice(1), tasks.with(5, a), tasks.slice(0, 3), tasks]) {
+    await save(next)
+    expect(read()).toEqual({ id: 'shell', config: { automations: { tasks: next } } })
   }
-  expect(isShort).toBeGreaterThan(texts.length / 2)
-  for (const unusual of [
-    '- a: 1 # x\n',
-    '- a:\n    - \n',
-    '- a: !!js 1\n',
-    '- a: &b 1\n',
-    '- a: [1]\n',
-    '- a: 1\n  a: 2\n',
-    '- a:\n   b: 1\n',
-    '- a: x\n  y\n',
-    'a: 1\n',
-    '- a: 1',
-    '- a: 1\n b: 2\n',
-  ])
-    expect(readPlainList(unusual)).toBeUndefined()
+
+  const line = `        - ${JSON.stringify(tasks[7])}\n`
+  for (const [edited, expected] of [
+    [text.replace(line, `${line}        # why\n`), tasks],
+    [text.replace(line, ''), tasks.toSpliced(7, 1)],
+    [text.replace(line, `${line}        - id: mine\n`), tasks.toSpliced(8, 0, { id: 'mine' } as never)],
+    [text.replace(line, '        - {"id": mine}\n'), tasks.with(7, { id: 'mine' } as never)],
+    [`${text}        - id: last\n`, [...tasks, { id: 'last' }]],
+    [text.replaceAll('\n', '\r\n'), tasks],
+  ] as const) {
+    await writeFile(file, edited)
+    expect(read()).toEqual({ id: 'shell', config: { automations: { tasks: expected } } })
+  }
+  // What only looks like such a list, as a text does that quotes one.
+  await writeFile(file, '- id: shell\n  config:\n    note: |\n      tasks:\n        - {"id":"a"}\n      end\n')
+  expect(loadOverlayPatches('app', file)).toEqual([{ id: 'shell', config: { note: 'tasks:\n  - {"id":"a"}\nend\n' } }])
+  await writeFile(file, text.replace(line, `${line}        - [\n`))
+  expect(() => read()).toThrow(`cannot read ${file}: line ${text.split(line)[0]!.split('\n').length + 2}`)
 })
