@@ -131,13 +131,13 @@ test('whatever a plugin does to the process, the next start tells of it; its rem
     const { status, stderr } = spawnSync(process.execPath, [cli, 'plugin', '--profile', 'desktop', ...args], { env })
     expect(status, String(stderr)).toBe(0)
   }
-  const add = (source: string) => {
-    writeFiles(path.join(home, 'deadly'), {
-      'package.json': { name: 'deadly', type: 'module', exports: './index.js', kvr: { bundle: { patch: 'rows.yml' } } },
+  const add = (source: string, name = 'deadly') => {
+    writeFiles(path.join(home, name), {
+      'package.json': { name, type: 'module', exports: './index.js', kvr: { bundle: { patch: 'rows.yml' } } },
       'index.js': source,
-      'rows.yml': '- insert: [{ id: deadly, name: deadly }]',
+      'rows.yml': [{ insert: [{ id: name, name }] }],
     })
-    plugin('add', path.join(home, 'deadly'))
+    plugin('add', path.join(home, name))
   }
   const isAskedAbout = async (failure: string | RegExp) => {
     const asking = await start()
@@ -170,8 +170,11 @@ test('whatever a plugin does to the process, the next start tells of it; its rem
   })
   const short = await start()
   await short.healthy()
+  add('export function apply() {}', 'untried')
   expect(await short.exited).toBe(null)
   await isAskedAbout('moments after its last start, with deadly')
+  writeFiles(path.join(home, 'deadly'), { 'index.js': 'export function apply() {}' })
+  await (await start()).healthy()
 })
 
 test('a plugin that only a patch file names cannot end the application without a word', async () => {

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { DesktopStartupRecoveryPageState as PageState } from '../../src/recovery/recovery-page-contract.ts'
-import { PAGE_STATE_EVENT, RECOVERY_READY_TITLE } from '../../src/recovery/recovery-page-contract.ts'
+import { needsDecision, PAGE_STATE_EVENT, RECOVERY_READY_TITLE } from '../../src/recovery/recovery-page-contract.ts'
 import { NativeUiAlert, NativeUiAlertDescription, NativeUiAlertTitle } from '../kit/alert.tsx'
 import { Control } from './control.tsx'
 import { readPageState } from './page-state.ts'
@@ -34,7 +34,7 @@ function UnreadableState() {
 function RecoveryView({ state }: { state: PageState }) {
   const { locale, failureStage, failureDetail, snapshot, snapshotError, confirmation, notice, busy } = state
   const texts = TEXTS[locale]
-  const restartOffered = state.restartReady || !needsDecision(state)
+  const restartOffered = state.restartReady || !needsDecision(snapshot?.pendingInstall)
   const view = useKeyboardPlace(state)
 
   useEffect(() => {
@@ -109,12 +109,6 @@ function RecoveryView({ state }: { state: PageState }) {
       </footer>
     </div>
   )
-}
-
-/** An install that can still be decided about keeps the user from another start that would only fail again. */
-function needsDecision({ snapshot }: PageState): boolean {
-  const install = snapshot?.pendingInstall
-  return install !== undefined && (install.rollbackAvailable || install.retryAvailable)
 }
 
 /**

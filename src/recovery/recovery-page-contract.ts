@@ -107,6 +107,12 @@ export interface DesktopStartupRecoveryPendingInstall {
   retryAvailable: boolean
 }
 
+/** An install that may be why starts fail keeps the user from the next one. One that no start has tried does not. */
+export function needsDecision(install: DesktopStartupRecoveryPendingInstall | undefined): boolean {
+  if (!install || install.phase === 'awaiting-restart') return false
+  return install.rollbackAvailable || install.retryAvailable
+}
+
 /** Each preview can be confirmed once, until `expiresAt`. */
 export interface DesktopStartupRecoveryDisablePreview {
   previewId: string

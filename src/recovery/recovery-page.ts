@@ -15,6 +15,7 @@ import type {
   DesktopStartupRecoveryPageState,
   DesktopStartupRecoveryProfileEntry,
 } from './recovery-page-contract.ts'
+import { needsDecision } from './recovery-page-contract.ts'
 import { RECOVERY_TEXTS } from './texts.ts'
 
 /** What the launcher lets the recovery do. Whatever is absent isn't offered. */
@@ -252,12 +253,12 @@ export class RecoveryPage {
     const controller = this.#controller
     const texts = this.#texts
     const state = this.#state
-    const isInstallPending = state.snapshot?.pendingInstall !== undefined
+    const isUndecided = needsDecision(state.snapshot?.pendingInstall)
     // Spent, whatever follows.
     state.confirmation = undefined
     const { packageName } = await controller.executeDisable(previewId)
-    this.#tell('success', packageName, isInstallPending ? texts.disabledPending : texts.disabledSuccess)
-    state.restartReady = !isInstallPending
+    this.#tell('success', packageName, isUndecided ? texts.disabledPending : texts.disabledSuccess)
+    state.restartReady = !isUndecided
   }
 
   async #settleInstall(previewId: string): Promise<void> {
@@ -317,7 +318,7 @@ export class RecoveryPage {
     const place = available(this.#options.homeFiles, 'Desktop home configuration is').setAside(name)
     this.#tell('success', name, [this.#texts.fileSetAside, place].join('\n'))
     // Otherwise the install is to be decided about first.
-    this.#state.restartReady ||= !this.#state.snapshot?.pendingInstall
+    this.#state.restartReady ||= !needsDecision(this.#state.snapshot?.pendingInstall)
   }
 
   async #openConfiguration(kind: keyof DesktopConfigurationPaths): Promise<void> {

@@ -22,16 +22,19 @@ const install = {
   recoveryId: 'install-1',
   packageName: 'broken',
   packageVersion: '1.0.0',
-  phase: 'recovery-pending',
   rollbackAvailable: true,
   retryAvailable: true,
 }
 
 /** A hidden recovery window with its page, and what was asked of everything behind it. */
-async function open(options: Partial<DesktopStartupRecoveryWindowOptions> = {}, isInstallPending = false) {
+async function open(options: Partial<DesktopStartupRecoveryWindowOptions> = {}, installPhase?: string) {
   const preview = { previewId: 'preview-1', packageName: 'broken', expiresAt: '' }
   const installPreview = { ...preview, packageVersion: '1.0.0', action: 'rollback' } as const
-  const snapshot = { profileName: 'work', bundles: [bundle], ...(isInstallPending && { pendingInstall: install }) }
+  const snapshot = {
+    profileName: 'work',
+    bundles: [bundle],
+    ...(installPhase && { pendingInstall: { ...install, phase: installPhase } }),
+  }
   const controller = {
     snapshot: vi.fn(async () => snapshot as DesktopStartupRecoverySnapshot),
     previewDisable: vi.fn(async () => preview),
@@ -81,28 +84,31 @@ async function shows(window: Window, text: string) {
   await vi.waitFor(async () => expect(await textOf(window)).toContain(text), PATIENCE)
 }
 
-test('a plugin is switched off after a question, and a restart follows', async () => {
-  const { window, controller, result } = await open()
-  expect(await textOf(window)).toContain('it <b>broke</b>')
-  await press(window, 'Disable')
-  await shows(window, 'Disable this plugin?')
-  expect(await textOf(window)).not.toContain('Plugin loading')
-  await press(window, 'Cancel')
-  await press(window, 'Disable')
-  await shows(window, 'Disable this plugin?')
-  await press(window, 'Disable')
-  await shows(window, 'The plugin is now marked disabled. Restart Desktop to apply the change.')
-  expect(controller.previewDisable).toHaveBeenCalledWith('bundle-1')
-  expect(controller.executeDisable).toHaveBeenCalledExactlyOnceWith('preview-1')
-  expect(window.visible).toBe(false)
-  await press(window, 'Restart Velquarin')
-  expect(await result).toBe('restart')
-  expect(window.destroyed).toBe(true)
-})
+test.each([undefined, 'awaiting-restart'])(
+  'a plugin is switched off after a question, and a restart follows (install: %s)',
+  async (installPhase) => {
+    const { window, controller, result } = await open({}, installPhase)
+    expect(await textOf(window)).toMatch(/it <b>broke<\/b>[\s\S]*Restart Velquarin/)
+    await press(window, 'Disable')
+    await shows(window, 'Disable this plugin?')
+    expect(await textOf(window)).not.toContain('Plugin loading')
+    await press(window, 'Cancel')
+    await press(window, 'Disable')
+    await shows(window, 'Disable this plugin?')
+    await press(window, 'Disable')
+    await shows(window, 'The plugin is now marked disabled. Restart Desktop to apply the change.')
+    expect(controller.previewDisable).toHaveBeenCalledWith('bundle-1')
+    expect(controller.executeDisable).toHaveBeenCalledExactlyOnceWith('preview-1')
+    expect(window.visible).toBe(false)
+    await press(window, 'Restart Velquarin')
+    expect(await result).toBe('restart')
+    expect(window.destroyed).toBe(true)
+  },
+)
 
 test('an install is taken back only once diagnostics are saved', async () => {
   const exportDiagnostics = vi.fn().mockRejectedValue(new Error('the disk is full'))
-  const { window, controller } = await open({ exportDiagnostics }, true)
+  const { window, controller } = await open({ exportDiagnostics }, 'recovery-pending')
   await shows(window, 'the disk is full')
   expect(await textOf(window)).not.toMatch(/Restart Velquarin|base plugin composition/)
   await press(window, 'Restore pre-install configuration')
@@ -119,7 +125,7 @@ test('an install is taken back only once diagnostics are saved', async () => {
 
 test('what takes its time before a restore can still be called off', async () => {
   const archive = Promise.withResolvers<string>()
-  const { window, controller } = await open({ exportDiagnostics: () => archive.promise }, true)
+  const { window, controller } = await open({ exportDiagnostics: () => archive.promise }, 'recovery-pending')
   await press(window, 'Restore pre-install configuration')
   await shows(window, 'broken@1.0.0')
   await press(window, 'Restore pre-install configuration')

@@ -162,6 +162,8 @@ posixTest('an install that fails is taken back byte for byte, with its modes', a
 
 test('after a failed start the user tries again or rolls back', async () => {
   const { start, profile, transactionId: id } = await setUpInstalled()
+  // It asks about an earlier plugin, and doesn't load this one.
+  expect(summary(await start('generation-0').claim('failure of another'))).toBe('none')
   const failing = start('generation-2')
   await failing.claim()
   expect(await failing.recordFailure(id, 'renderer-timeout')).toMatchObject({ failureReason: 'renderer-timeout' })

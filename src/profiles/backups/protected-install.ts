@@ -192,7 +192,7 @@ export class DesktopInstallRecoveryStore {
     await this.#log.lock(() => this.#waiting.forget(identityOf(profileDir)))
   }
 
-  /** Takes charge of the log at a start. `failure` is what the last one has left to say. */
+  /** Takes charge of the log at a start. With the `failure` that the last one has left, it asks, and loads no plugin. */
   claim(failure?: string): Promise<DesktopInstallRecoveryClaim> {
     return this.#log.locked(async (record) => {
       if (!record) return { action: 'none' }
@@ -216,6 +216,8 @@ export class DesktopInstallRecoveryStore {
       if (phase === 'prepared' || phase === 'manual-recovery-required' || record.rollbackStartedAt) {
         return prompt(await this.#fail(record, 'interrupted-install'))
       }
+      // Whoever loads it verifies it.
+      if (failure !== undefined) return { action: 'none' }
       const verifying = await this.#log.write({
         ...record,
         phase: 'verifying',
