@@ -5,7 +5,7 @@ import { DESKTOP_SETTINGS_NAMESPACE, desktopLocalePreference, watchStartupSettin
 
 const turn = () => new Promise((resolve) => setImmediate(resolve))
 
-test('only a lasting change of what counts at the start restarts, once for each turn', async () => {
+test('only a lasting change of what counts at the start asks for a restart, once', async () => {
   const ctx = new Context()
   const settings = { port: 43120, mode: 'compatibility', agentTeamEnabled: true, logLevel: 'info' }
   const config = Object.fromEntries(
@@ -30,11 +30,20 @@ test('only a lasting change of what counts at the start restarts, once for each 
   await turn()
   expect(requestRestart).toHaveBeenCalledOnce()
 
+  // The user has declined it.
+  change({ logLevel: 'error' })
+  await turn()
+  expect(requestRestart).toHaveBeenCalledOnce()
+  change({ port: 43120, agentTeamEnabled: true })
+  change({ port: 1, agentTeamEnabled: false })
+  await turn()
+  expect(requestRestart).toHaveBeenCalledTimes(2)
+
   change({ port: 2 })
   stop()
   change({ port: 3 })
   await turn()
-  expect(requestRestart).toHaveBeenCalledOnce()
+  expect(requestRestart).toHaveBeenCalledTimes(2)
 })
 
 test('the language of native texts follows the interface, when that has one', () => {

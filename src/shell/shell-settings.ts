@@ -40,7 +40,10 @@ export function desktopLocalePreference(value: unknown): DesktopLocale | undefin
   return typeof preference === 'string' ? desktopLocaleFromLanguageTag(preference) : undefined
 }
 
-/** Restarts the application when a setting that only counts at the start has changed, once per event-loop turn. */
+/**
+ * Asks for a restart when a setting that only counts at the start has changed, once per event-loop turn. Whoever has
+ * declined it is asked again after a further change of such a setting, and of no other.
+ */
 export function watchStartupSettings(
   ctx: Context,
   config: DesktopShellConfig,
@@ -48,6 +51,7 @@ export function watchStartupSettings(
 ): () => void {
   const current = () => [config.port.get(), config.mode.get(), config.agentTeamEnabled.get()].join()
   const atStart = current()
+  let askedFor: string | undefined
   let pending: NodeJS.Immediate | undefined
   const cancel = () => {
     clearImmediate(pending)
@@ -55,12 +59,16 @@ export function watchStartupSettings(
   }
   const off = ctx.on('settings/document-updated', (ns) => {
     if (ns !== DESKTOP_SETTINGS_NAMESPACE) return
+    if (current() === askedFor) return cancel()
+    askedFor = undefined
     if (current() === atStart) return cancel()
     pending ??= setImmediate(async () => {
       pending = undefined
+      askedFor = current()
       try {
         await requestRestart()
       } catch (cause) {
+        askedFor = undefined
         ctx.logger.error('kvr-plugin-desktop: failed to restart after startup setting change')
         ctx.logger.error(stackOf(cause))
       }
