@@ -49,7 +49,7 @@ export function ConfirmDialog(props: Props) {
       )}
       {error !== undefined && (
         <div role="alert" className={browserStyles.renameError}>
-          {error}
+          {t(error)}
         </div>
       )}
     </Modal>

@@ -78,7 +78,7 @@ export function RenameDialog({ title, label, currentName, storedName, isTaken, r
       )}
       {error !== undefined && (
         <div role="alert" className={browserStyles.renameError}>
-          {error}
+          {t(error)}
         </div>
       )}
     </Modal>

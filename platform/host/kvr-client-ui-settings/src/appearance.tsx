@@ -83,7 +83,7 @@ function useForm(form: ConfigForm, t: SlotProps['t']) {
   const [failure, setFailure] = useState('')
   const set = (field: string, next: unknown) => {
     setFailure('')
-    form.set(field, next).catch((error: Error) => setFailure(t('notSaved', { reason: error.message })))
+    form.set(field, next).catch((error: Error) => setFailure(t('notSaved', { reason: t(error.message) })))
   }
   return { value, writable, set, failure }
 }

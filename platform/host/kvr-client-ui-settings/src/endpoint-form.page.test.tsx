@@ -9,7 +9,7 @@ import { texts as textsOf } from './texts.ts'
 
 const texts: Record<string, string> = { ...textsOf.en, save: 'Save' }
 const t: SlotProps['t'] = (key, values) =>
-  texts[key]!.replace(/\{(\w+)\}/g, (_, name: string) => String(values?.[name] ?? ''))
+  (texts[key] ?? key).replace(/\{(\w+)\}/g, (_, name: string) => String(values?.[name] ?? ''))
 
 const mine = {
   id: 'mine',

@@ -50,7 +50,7 @@ export function EndpointForm({
     } catch (error) {
       const { code, message } = error as RemoteError
       if (code === 'models/invalid-endpoint') fail({ field: 'address', text: t('endpoint.address.wrong') })
-      else fail({ text: code === 'remote/disconnected' ? t('away') : t('notSaved', { reason: message }) })
+      else fail({ text: code === 'remote/disconnected' ? t('away') : t('notSaved', { reason: t(message) }) })
     }
   }
   const save = (anyway: boolean) =>

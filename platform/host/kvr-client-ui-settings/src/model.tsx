@@ -23,7 +23,7 @@ export function ModelSection({ t, useModels, remote }: Props) {
     try {
       accept(await remote.select({ provider, model }))
     } catch (error) {
-      setFailure(t('notSaved', { reason: (error as Error).message }))
+      setFailure(t('notSaved', { reason: t((error as Error).message) }))
     }
   }
   return (

@@ -49,7 +49,7 @@ export function OwnBot({ t, bot, talk, bots, canPublish }: OwnBotProps) {
       </IconButton>
       {refusal && (
         <small className="velquarin-bot-refusal" role="alert">
-          {refusal}
+          {t(refusal)}
         </small>
       )}
       {isPublishing && <PublishDialog t={t} bot={bot} bots={bots} close={() => setPublishing(false)} />}

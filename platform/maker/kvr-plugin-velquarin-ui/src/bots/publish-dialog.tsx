@@ -93,7 +93,7 @@ export function PublishDialog({ t, bot, bots, close }: PublishDialogProps) {
         ) : (
           busy && <Spinner />
         )}
-        {refusal && <p role="alert">{refusal}</p>}
+        {refusal && <p role="alert">{t(refusal)}</p>}
       </form>
     </Modal>
   )

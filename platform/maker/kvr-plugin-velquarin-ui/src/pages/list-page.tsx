@@ -92,7 +92,7 @@ export function NoList({ t, listing, empty }: Pick<PanelProps, 't'> & { listing:
   return (
     <div role="alert">
       <p>{t(state === 'signed-out' ? 'signIn' : 'failed')}</p>
-      {state === 'failed' && listing.reason && <small>{listing.reason}</small>}
+      {state === 'failed' && listing.reason && <small>{t(listing.reason)}</small>}
       <Button onClick={reload}>{t('retry')}</Button>
     </div>
   )

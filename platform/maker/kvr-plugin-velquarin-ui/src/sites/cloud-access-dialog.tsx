@@ -115,7 +115,7 @@ export function CloudAccessDialog({ t, site, close }: { t: Translate; site: Clou
             </Button>
           </div>
         )}
-        {refusal && <p role="alert">{refusal}</p>}
+        {refusal && <p role="alert">{t(refusal)}</p>}
       </div>
     </Modal>
   )

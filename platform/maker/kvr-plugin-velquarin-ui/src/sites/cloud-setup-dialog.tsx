@@ -93,7 +93,7 @@ export function SetupWords({ t, root }: { t: Translate; root: string }) {
       clearTimeout(timer)
     }
   }, [root])
-  const words = setup?.phase === 'uploading' ? t('setup.uploading') : setup?.error
+  const words = setup?.phase === 'uploading' ? t('setup.uploading') : t(setup?.error ?? '')
   return words && <span className="velquarin-site-state">{words}</span>
 }
 

@@ -116,7 +116,7 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
             onChange={({ target }) => change({ API_KEY: target.value })}
           />
         </label>
-        {refusal && <p role="alert">{refusal}</p>}
+        {refusal && <p role="alert">{t(refusal)}</p>}
       </form>
     </Modal>
   )

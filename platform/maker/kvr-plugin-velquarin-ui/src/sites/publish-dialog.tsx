@@ -76,7 +76,7 @@ const NOT_ASKED = '暂时无法查询'
 /** The host's own words are shown only where it gives another reason for not knowing how a publication has ended. */
 function wordsOf(t: Translate, { state, message }: Publication): string {
   if (message.startsWith(NOT_ASKED)) return t('publish.unasked')
-  return state === 'unknown' ? message : t(`publish.${state}`)
+  return t(state === 'unknown' ? message : `publish.${state}`)
 }
 
 interface EnvironmentProps {
@@ -127,7 +127,7 @@ function Environment({ t, root, target, save }: EnvironmentProps) {
         </p>
       )}
       {question && <Question t={t} root={root} question={question} busy={busy} send={send} save={save} />}
-      {refusal && <p role="alert">{refusal}</p>}
+      {refusal && <p role="alert">{t(refusal)}</p>}
     </section>
   )
 }
@@ -219,7 +219,7 @@ function DomainForm({ t, root }: { t: Translate; root: string }) {
           </Button>
         </>
       )}
-      {refusal && <p role="alert">{refusal}</p>}
+      {refusal && <p role="alert">{t(refusal)}</p>}
     </form>
   )
 }

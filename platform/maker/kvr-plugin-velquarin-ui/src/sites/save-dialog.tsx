@@ -48,7 +48,7 @@ export function SaveDialog({ t, site: { name, root }, saves, close }: SaveDialog
             <Help key={save.task.id} t={t} root={root} save={save} saves={saves} busy={busy} attempt={attempt} />
           )}
         </div>
-        {refusal && <p role="alert">{refusal}</p>}
+        {refusal && <p role="alert">{t(refusal)}</p>}
       </div>
     </Modal>
   )

@@ -7,7 +7,7 @@ export function wordsOf(t: Translate, save: SiteSave): string {
   const saved = kind === 'save' ? task : task.saveTask
   // The repository may have changed since a merge was saved, which needs attention then.
   if (saved && isDone(save)) return savedWords(t, saved)
-  return task.message ?? (kind === 'save' ? t(`save.${task.phase}`) : '')
+  return task.message ? t(task.message) : kind === 'save' ? t(`save.${task.phase}`) : ''
 }
 
 function savedWords(t: Translate, { unchanged, dependenciesPending }: SaveTask): string {

@@ -75,7 +75,7 @@ export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
           )}
         </div>
       )}
-      {refusal && <p role="alert">{refusal}</p>}
+      {refusal && <p role="alert">{t(refusal)}</p>}
     </>
   )
 }
@@ -111,7 +111,7 @@ function Payment({ t, words, codeUrl }: { t: Translate; words: string; codeUrl: 
 function Refusal({ t, refusal, load }: { t: Translate; refusal: string; load: () => void }) {
   return (
     <>
-      <p role="alert">{refusal}</p>
+      <p role="alert">{t(refusal)}</p>
       <Button onClick={load}>{t('retry')}</Button>
     </>
   )

@@ -160,7 +160,7 @@ function NoteWords({ t, note, forget }: NoteWordsProps) {
     <div className="velquarin-site-note" role={kind === 'refused' ? 'alert' : 'status'}>
       {kind === 'busy' && <Spinner />}
       <small>
-        {say && t(say, values)} {sayMore && t(sayMore)} {words}
+        {say && t(say, values)} {sayMore && t(sayMore)} {words && t(words)}
       </small>
       {action && <Button onClick={action.run}>{t(action.label)}</Button>}
       {kind !== 'busy' && forget && (
@@ -182,5 +182,5 @@ function stateWords(t: Translate, { runtime, directoryExists, git, recovery }: L
   // The note of the recovery says it, with the way out.
   if (status !== 'failed' || recovery) return t(`state.${status}`)
   const reason = message?.startsWith(NO_EDITOR) && t('configure', { lines: EDITOR_LINES })
-  return [t(`state.${status}`), reason, message].filter(Boolean).join('\n')
+  return [t(`state.${status}`), reason, message && t(message)].filter(Boolean).join('\n')
 }
