@@ -60,7 +60,7 @@ process.exitCode = failures.length ? 1 : 0
 
 async function packages() {
   const found = ['.']
-  for await (const file of glob('platform/{webview,host/*,maker/*}/package.json', { cwd: root }))
+  for await (const file of glob('platform/{durable-files,webview,host/*,maker/*}/package.json', { cwd: root }))
     found.push(path.dirname(file))
   return words.length
     ? found.filter((dir) => words.some((word) => (dir === '.' ? 'kvr-plugin-desktop' : dir).includes(word)))
@@ -224,7 +224,10 @@ async function bundleOutside() {
 /** Where the launcher finds what the modules of all packages import by name. */
 function writeKnownModules() {
   const files = Object.fromEntries(OUTSIDE.map((specifier) => [specifier, outsideFile(specifier)]))
-  for (const file of ['package.json', ...globSync('platform/{webview,host/*,maker/*}/package.json', { cwd: root })]) {
+  for (const file of [
+    'package.json',
+    ...globSync('platform/{durable-files,webview,host/*,maker/*}/package.json', { cwd: root }),
+  ]) {
     const { name, exports = {} } = JSON.parse(readFileSync(path.join(root, file), 'utf8'))
     const place = file === 'package.json' ? '' : `node_modules/${name}`
     for (const [subpath, target] of Object.entries(exports)) {

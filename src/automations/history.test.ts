@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
+import { onSetAside } from 'durable-files'
 import { expect, onTestFinished, test } from 'vitest'
 import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder } from '../common/test-folder.ts'

@@ -1,6 +1,6 @@
 import { readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import { takeLock } from '@kestrove-ai/kvr-atomic-write'
+import { takeLock } from 'durable-files'
 import { Releases } from '../common/releases.ts'
 
 /** Older runs may have any name, also one that leads out of the folder. */

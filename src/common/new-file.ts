@@ -1,6 +1,6 @@
 import { open, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
+import { syncFolder } from 'durable-files'
 
 /** Writes a file that must not be there yet. Once this settles it is on the disk for good, or there is none of it. */
 export async function createFile(file: string, content: string | Uint8Array): Promise<void> {

@@ -1,6 +1,6 @@
 import { lstat, mkdtemp, readdir, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
-import { takeLock } from '@kestrove-ai/kvr-atomic-write'
+import { takeLock } from 'durable-files'
 import { isMissing } from './regular-file.ts'
 
 /** The system frees this file when the application dies, and so makes the folder known as abandoned. */

@@ -1,21 +1,7 @@
-import { randomUUID } from 'node:crypto'
-import {
-  chmodSync,
-  closeSync,
-  fsyncSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  type Stats,
-  unlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, type Stats, unlinkSync } from 'node:fs'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
-import { moveOverSync } from './move-over.ts'
+import { replaceFileSync, syncFolderSync } from 'durable-files'
 
 export const PRIVATE_FILE = 0o600
 /** For a file that is run as a command. */
@@ -30,7 +16,7 @@ export function makePrivateFolder(folder: string, refusal: string): void {
   const look = () => lstatSync(folder, { throwIfNoEntry: false })
   if (!look()) {
     mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER })
-    syncFolder(path.dirname(folder))
+    syncFolderSync(path.dirname(folder))
   }
   const found = look()
   if (!found?.isDirectory()) throw new Error(refusal)
@@ -52,16 +38,7 @@ export function replacePrivateFileSync(file: string, content: string | Uint8Arra
   for (const leftover of leftoversOf(file)) rmSync(leftover, { force: true, maxRetries: 5 })
   const bytes = Buffer.from(content)
   if (isFileWith(file, bytes, mode)) return
-  const partial = path.join(path.dirname(file), `.${path.basename(file)}.${process.pid}.${randomUUID()}.tmp`)
-  try {
-    writeFileSync(partial, bytes, { flag: 'wx', mode, flush: true })
-    // The mode above passes through the creation mask; this one does not.
-    chmodSync(partial, mode)
-    moveOverSync(partial, file)
-  } finally {
-    rmSync(partial, { force: true })
-  }
-  syncFolder(path.dirname(file))
+  replaceFileSync(file, bytes, mode)
 }
 
 /** What interrupted replacements of this file have left beside it. */
@@ -71,21 +48,6 @@ export function leftoversOf(file: string): string[] {
   return readdirSync(folder)
     .filter((name) => name.startsWith(start) && PARTIAL.test(name.slice(start.length)))
     .map((name) => path.join(folder, name))
-}
-
-/** What came into the folder and what left it is on the disk when this returns. */
-export function syncFolder(folder: string): void {
-  // Windows opens no folder as a file, and needs none of this.
-  if (process.platform === 'win32') return
-  const descriptor = openSync(folder, 'r')
-  try {
-    fsyncSync(descriptor)
-  } catch (error) {
-    // Some network file systems have no such thing.
-    if (!['EINVAL', 'ENOTSUP'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
-  } finally {
-    closeSync(descriptor)
-  }
 }
 
 const PARTIAL = /^\d+\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { onSetAside } from '@kestrove-ai/kvr-atomic-write'
+import { onSetAside } from 'durable-files'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { posixTest } from '../../tests/posix-test.ts'
 import { testFolder, writeFiles } from '../common/test-folder.ts'

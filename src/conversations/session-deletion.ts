@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
-import { setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { setAside } from 'durable-files'
 import { z } from 'zod'
 import { PRIVATE_FILE } from '../common/private-file.ts'
 import { readTextIfPresent } from '../common/regular-file.ts'

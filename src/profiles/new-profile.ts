@@ -4,8 +4,8 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { initProfile, type ProfileManifest, readProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
-import { moveOverSync } from '../common/move-over.ts'
-import { replacePrivateFileSync, syncFolder } from '../common/private-file.ts'
+import { moveOverSync, syncFolderSync } from 'durable-files'
+import { replacePrivateFileSync } from '../common/private-file.ts'
 import { DESKTOP_PACKAGE_NAME } from './product-bundles.ts'
 import { manifestPath, manifestText } from './profile-manifest.ts'
 
@@ -25,7 +25,7 @@ export function buildProfile(dir: string, template: ProfileTemplate, publish: (s
     const named = { ...manifest, name: `kvr-profile-${path.basename(dir)}` }
     replacePrivateFileSync(manifestPath(staged), manifestText(template.finish(named)))
     publish(staged)
-    syncFolder(path.dirname(dir))
+    syncFolderSync(path.dirname(dir))
   } finally {
     try {
       rmSync(staged, { recursive: true, force: true })
@@ -46,7 +46,7 @@ export async function provideProfile(dir: string, template: ProfileTemplate): Pr
       cpSync(staged, dir, { recursive: true, force: false, filter: (file) => !isManifest(file) })
       // Last, as a folder with a manifest is a profile.
       moveOverSync(manifestPath(staged), manifestPath(dir))
-      syncFolder(dir)
+      syncFolderSync(dir)
     })
   })
 }

@@ -2,8 +2,8 @@ import { lstatSync, mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { PROFILE_PATCH_FILENAME } from '@kestrove-ai/kvr-app-boot'
 import { openPath } from 'desktop-webview'
-import { moveOverSync } from '../common/move-over.ts'
-import { PRIVATE_FILE, PRIVATE_FOLDER, syncFolder } from '../common/private-file.ts'
+import { moveOverSync, syncFolderSync } from 'durable-files'
+import { PRIVATE_FILE, PRIVATE_FOLDER } from '../common/private-file.ts'
 import { runToEnd } from '../common/watched-process.ts'
 
 /** Where a profile is set up, for a user who mends it by hand. */
@@ -72,6 +72,6 @@ export function setHomeFileAside(home: string, name: string): string {
   const file = path.join(home, name)
   const place = `${file}.aside-${new Date().toISOString().replaceAll(':', '')}`
   moveOverSync(file, place)
-  syncFolder(home)
+  syncFolderSync(home)
   return place
 }

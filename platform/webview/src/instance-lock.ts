@@ -1,7 +1,7 @@
-import { chmodSync, existsSync, mkdirSync, openSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import net from 'node:net'
 import path from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
+import { takeLock } from 'durable-files'
 import type { Release } from './contract.ts'
 
 /** What a second start hands over before it ends. */
@@ -14,8 +14,6 @@ export interface HandOver {
 const LIMIT = 4 * 1024 * 1024
 const ANSWER_TIMEOUT_MS = 10_000
 const RETRY_MS = 20
-const SQLITE_BUSY = 5
-const SQLITE_NOTADB = 26
 
 /**
  * One instance for each user-data folder: it holds a lock there, and listens where only this user can reach it.
@@ -61,27 +59,6 @@ export function isInstanceRunning(userData: string): boolean {
   const release = takeLock(file)
   release?.()
   return !release
-}
-
-/** The lock belongs to the operating system, which frees it when its holder dies. */
-function takeLock(file: string): Release | undefined {
-  let lock: DatabaseSync | undefined
-  try {
-    lock = new DatabaseSync(file, { timeout: 0 })
-    // Without a journal the lock would begin by writing, which a full disk refuses.
-    lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
-    return () => lock?.isOpen && lock.close()
-  } catch (error) {
-    lock?.close()
-    const { errcode } = error as { errcode?: number }
-    if (errcode === SQLITE_BUSY) return undefined
-    if (errcode === SQLITE_NOTADB) {
-      // A lock says nothing, so what a damaged disk has put there is worth nothing. Whoever took it meanwhile keeps it.
-      truncateSync(file)
-      return takeLock(file)
-    }
-    throw new Error(`${file} could not be locked: ${(error as Error).message}`, { cause: error })
-  }
 }
 
 function listen(userData: string, onSecond: (second: HandOver) => unknown): Promise<net.Server> {

@@ -1,31 +1,21 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { copyFile, rename, rm } from 'node:fs/promises'
+import { copyFile, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
+import { moveOver } from 'durable-files'
 
-const PAUSE_MS = 100
-/** A scanner takes its time for an installer. */
-const ATTEMPTS = 300
+/** A scanner takes half a minute for an installer. */
+const ATTEMPTS = 1500
 
 /** Moves a file that has just arrived, to another disk too. */
 export async function moveFile(from: string, to: string): Promise<void> {
-  for (let attempt = 1; ; attempt += 1)
-    try {
-      await rename(from, to)
-      return
-    } catch (error) {
-      const { code } = error as NodeJS.ErrnoException
-      if (code === 'EXDEV') {
-        await copyFile(from, to)
-        // The file has arrived even where this fails, and the next start tidies up.
-        await rm(from, { maxRetries: 5 }).catch(() => undefined)
-        return
-      }
-      // Windows refuses while another program reads it, as every virus scanner does.
-      const isBusy = process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code!)
-      if (!isBusy || attempt === ATTEMPTS) throw error
-      await delay(PAUSE_MS)
-    }
+  try {
+    await moveOver(from, to, ATTEMPTS)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    await copyFile(from, to)
+    // The file has arrived even where this fails, and the next start tidies up.
+    await rm(from, { maxRetries: 5 }).catch(() => undefined)
+  }
 }
 
 /** The same into a folder, where it takes no other file's place. Answers where it lies. */

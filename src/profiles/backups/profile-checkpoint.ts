@@ -2,10 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, lstatSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
+import { moveOverSync, syncFolderSync } from 'durable-files'
 import { isAbsolutePath } from '../../common/absolute-path.ts'
 import { messageOf } from '../../common/message-of.ts'
-import { moveOverSync } from '../../common/move-over.ts'
-import { syncFolder } from '../../common/private-file.ts'
 import { inUserData } from '../../common/user-data.ts'
 import type { CheckpointedFile } from './checkpoint-files.ts'
 import { differingFiles, digestOf, readProfileFiles } from './checkpoint-files.ts'
@@ -187,7 +186,7 @@ export class DesktopProfileCheckpoint {
       if (record.present) writeCopy(file, bytes!, record.mode)
       else if (changedFiles.includes(record.name)) {
         rmSync(file, { force: true })
-        syncFolder(path.dirname(file))
+        syncFolderSync(path.dirname(file))
       }
     }
     writeMarker(this.snapshotDirectory, marker)
@@ -203,7 +202,7 @@ export class DesktopProfileCheckpoint {
         bytes ? [{ file: path.join(folder, record.name), bytes }] : [],
       )
       for (const { file, bytes } of copies) writeCopy(file, bytes)
-      syncFolder(this.#folder)
+      syncFolderSync(this.#folder)
       // The log would take the folder's name between them for a secret.
       const place = path.join(path.dirname(this.#folder), '*', path.basename(folder))
       this.#logger.error(`${APP}: the files that a profile restore replaces were copied to ${place}`)
@@ -235,7 +234,7 @@ export class DesktopProfileCheckpoint {
       if (isReplaced) moveOverSync(former, this.snapshotDirectory)
       throw error
     }
-    syncFolder(this.#folder)
+    syncFolderSync(this.#folder)
     rmSync(former, { recursive: true, force: true, maxRetries: 5 })
   }
 

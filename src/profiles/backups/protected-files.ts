@@ -3,7 +3,8 @@ import { createHash } from 'node:crypto'
 import { cpSync, lstatSync, readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { replacePrivateFile, replacePrivateFileSync, syncFolder } from '../../common/private-file.ts'
+import { syncFolderSync } from 'durable-files'
+import { replacePrivateFile, replacePrivateFileSync } from '../../common/private-file.ts'
 import { isMissing, readRegularFile } from '../../common/regular-file.ts'
 import { PACKAGE_FILES } from '../packages/package-files.ts'
 
@@ -110,7 +111,7 @@ export async function restoreProfile(
     if (!image || !before.present) await rm(file, { recursive: true, force: true })
     if (before.present) await replacePrivateFile(file, backups.get(name)!, before.mode)
   }
-  syncFolder(profileDir)
+  syncFolderSync(profileDir)
   for (const { name, before } of files) {
     if (!isSameImage(before, readImage(profileDir, name))) {
       throw new Error(`kvr-plugin-desktop: plugin install recovery did not restore ${name}`)

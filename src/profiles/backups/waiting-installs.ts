@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { moveOver } from '../../common/move-over.ts'
+import { moveOver } from 'durable-files'
 import type { BackupFolders } from './backup-folders.ts'
 import type { DesktopInstallRecoveryTransaction } from './install-record.ts'
 import { readInstallRecord } from './install-record.ts'

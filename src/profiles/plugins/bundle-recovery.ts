@@ -2,7 +2,8 @@ import { lstat, mkdtemp, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { PROFILE_PATCH_FILENAME, type ProfileManifest } from '@kestrove-ai/kvr-app-boot'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
-import { replacePrivateFile, replacePrivateFileSync, syncFolder } from '../../common/private-file.ts'
+import { syncFolderSync } from 'durable-files'
+import { replacePrivateFile, replacePrivateFileSync } from '../../common/private-file.ts'
 import { isMissing } from '../../common/regular-file.ts'
 import { inUserData } from '../../common/user-data.ts'
 import { DESKTOP_BASE_BUNDLES } from '../product-bundles.ts'
@@ -62,7 +63,7 @@ export async function recoverDesktopProfileBundles(
       for (const [name, bytes] of Object.entries(before)) {
         if (bytes) replacePrivateFileSync(path.join(backup, name), bytes)
       }
-      syncFolder(path.dirname(backup))
+      syncFolderSync(path.dirname(backup))
       const absent = Object.keys(before).filter((name) => !before[name as keyof Files<unknown>])
       const completed: string[] = []
       const record = async (...steps: string[]) => {
@@ -82,7 +83,7 @@ export async function recoverDesktopProfileBundles(
         await replacePrivateFile(files['package.json'], manifest)
         await record('manifest')
         await rm(files['ravlin.patch.yml'], { force: true })
-        syncFolder(profileDir)
+        syncFolderSync(profileDir)
         await record('patch-removed')
         await record('complete')
       } catch (cause) {

@@ -1,7 +1,6 @@
 import { mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
-import { moveOver } from '../../common/move-over.ts'
+import { moveOver, syncFolder } from 'durable-files'
 import { lineOf } from './answers.ts'
 import { duringChange } from './change-folder.ts'
 import { noteWrites } from './interrupted-writes.ts'

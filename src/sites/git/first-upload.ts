@@ -1,7 +1,7 @@
 import { lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
-import { moveOver } from '../../common/move-over.ts'
+import { moveOver } from 'durable-files'
 import { readTextIfPresent } from '../../common/regular-file.ts'
 import { keepMarkersFromGit } from '../package-markers.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { access, open, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { moveOver } from '../../common/move-over.ts'
+import { moveOver } from 'durable-files'
 import { LocalSiteGitProcessActiveError, LocalSiteGitTransactionAbortedError } from '../errors.ts'
 import { configFlag, identityArgs } from './config.ts'
 import { refuse } from './refuse.ts'

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
-import { setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { setAside } from 'durable-files'
 import { z } from 'zod'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '../../common/private-file.ts'
 import { parseJson } from '../../common/records.ts'

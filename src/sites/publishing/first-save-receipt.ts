@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
+import { syncFolderSync } from 'durable-files'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { z } from 'zod'
-import { replacePrivateFile, syncFolder } from '../../common/private-file.ts'
+import { replacePrivateFile } from '../../common/private-file.ts'
 import { parseJson } from '../../common/records.ts'
 import { readTextIfPresent } from '../../common/regular-file.ts'
 import { folderIdentity } from '../git/folder-identity.ts'
@@ -98,7 +99,7 @@ export class SiteCloudReceipts {
     if ((await readTextIfPresent(file)) === undefined) return
     await rm(file, { force: true })
     // Were it to come back after a loss of power, the project would wait for a repository that was never made.
-    syncFolder(this.#directory)
+    syncFolderSync(this.#directory)
   }
 
   #file(root: string): string {

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
+import { syncFolder } from 'durable-files'
 import { createFile, syncFile } from '../../common/new-file.ts'
 import { LOCK_FILES } from './package-inputs.ts'
 import { entryAt } from './project-file.ts'

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
+import { syncFolder } from 'durable-files'
 import { createFile } from '../../common/new-file.ts'
 import { keepMarkersFromGit } from '../package-markers.ts'
 

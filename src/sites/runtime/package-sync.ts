@@ -1,7 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { syncFolder } from '@kestrove-ai/kvr-atomic-write'
-import { moveOver } from '../../common/move-over.ts'
+import { moveOver, syncFolder } from 'durable-files'
 import { DependencySyncError, EditorUpdateProcessAliveError } from '../errors.ts'
 import { DEPENDENCY_SYNC_MARKER } from '../package-markers.ts'
 import { discardHalfInstall, settlePackages } from './half-install.ts'

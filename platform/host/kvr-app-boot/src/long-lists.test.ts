@@ -78,7 +78,7 @@ test('a long list has an entry on each line, and stays as good as any other YAML
   expect(text).toContain(others)
   expect(text).toContain(`\n        - ${JSON.stringify(tasks[7])}\n`)
   expect(parse(text)).toEqual(loadOverlayPatches('app', file))
-  for (const next of [tasks.slice(1), tasks.with(5, a), tasks.slice(0, 3), tasks]) {
+  for (const next of [tasks.slice(1), tasks.with(5, a!), tasks.slice(0, 3), tasks]) {
     await save(next)
     expect(read()).toEqual({ id: 'shell', config: { automations: { tasks: next } } })
   }

@@ -1,8 +1,8 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { replaceSync } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/ravlin'
 import type { LoaderPatch } from '@kestrove-ai/ravlin-plugin-loader'
+import { replaceFileSync } from 'durable-files'
 
 /** The profile's own patch, which is its settings document too. */
 export const PROFILE_PATCH_FILENAME = 'ravlin.patch.yml'
@@ -73,20 +73,5 @@ export function readProfileManifest(app: string, dir: string): ProfileManifest {
 }
 
 export function writeProfileManifest(dir: string, manifest: ProfileManifest): void {
-  const file = path.join(dir, 'package.json')
-  const partial = `${file}.${process.pid}.tmp`
-  try {
-    writeFileSync(partial, `${JSON.stringify(manifest, null, 2)}\n`, { flush: true })
-    replaceSync(partial, file)
-  } finally {
-    rmSync(partial, { force: true })
-  }
-  // Windows writes its folders at once, and opens none of them as files.
-  if (process.platform === 'win32') return
-  const folder = openSync(dir, 'r')
-  try {
-    fsyncSync(folder)
-  } finally {
-    closeSync(folder)
-  }
+  replaceFileSync(path.join(dir, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`, 0o644)
 }

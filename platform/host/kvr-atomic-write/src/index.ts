@@ -1,6 +1,1 @@
-export { AddedLines } from './added-lines.ts'
-export type { DamagedFile } from './damaged.ts'
-export { onSetAside, setAside } from './damaged.ts'
-export { makeFolder, syncFolder } from './folders.ts'
-export { takeLock, withFileLock } from './lock.ts'
-export { removeLeftovers, replaceSync, whenFree, writeFileAtomic } from './replace.ts'
+export { withFileLock, writeFileAtomic } from 'durable-files'

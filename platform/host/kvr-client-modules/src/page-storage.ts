@@ -1,11 +1,12 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { checked } from '@kestrove-ai/kvr-api-remotes'
-import { setAside, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-connection'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type {} from '@kestrove-ai/kvr-webserver'
 import type { Context } from '@kestrove-ai/ravlin'
+import { setAside } from 'durable-files'
 import { z } from 'zod'
 
 const Entry = z.tuple([z.number(), z.string()])

@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises'
-import { setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-launch-environment'
 import type { Context } from '@kestrove-ai/ravlin'
+import { setAside } from 'durable-files'
 
 const ENVIRONMENT = 'env:'
 

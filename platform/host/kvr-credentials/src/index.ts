@@ -1,7 +1,7 @@
 import path from 'node:path'
-import { removeLeftovers } from '@kestrove-ai/kvr-atomic-write'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type { Context } from '@kestrove-ai/ravlin'
+import { removeLeftovers } from 'durable-files'
 import { Credentials } from './credentials.ts'
 
 export { environmentCredential } from './credentials.ts'

@@ -1,9 +1,9 @@
 import { open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { makeFolder, setAside, syncFolder, takeLock } from '@kestrove-ai/kvr-atomic-write'
 import type { SessionEvent, SessionHeader, SessionInfo, SessionLog, SessionPersistence } from '@kestrove-ai/kvr-session'
 import { isSessionId, SessionAlreadyOwnedError, SessionId } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
+import { makeFolder, setAside, syncFolder, takeLock } from 'durable-files'
 import type { LogOwner } from './log-file.ts'
 import { ANSWER_NAME, LogFile, reasonOf } from './log-file.ts'
 import {

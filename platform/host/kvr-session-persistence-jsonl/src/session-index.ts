@@ -1,8 +1,9 @@
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { AddedLines, syncFolder, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { SessionInfo } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
+import { AddedLines, syncFolder } from 'durable-files'
 
 const MARK = '.opened'
 

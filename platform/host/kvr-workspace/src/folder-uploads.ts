@@ -1,8 +1,8 @@
 import { link, lstat, mkdir, open, realpath, rename } from 'node:fs/promises'
 import path from 'node:path'
-import { syncFolder, whenFree } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-connection'
 import type { Context } from '@kestrove-ai/ravlin'
+import { syncFolder, whenFree } from 'durable-files'
 import { z } from 'zod'
 import { beginUpload, removeUnfinished } from './unfinished-uploads.ts'
 

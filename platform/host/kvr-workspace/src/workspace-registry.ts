@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { readFileSync, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { AddedLines, setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { WorkspaceList, WorkspaceListItem } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
+import { AddedLines, setAside } from 'durable-files'
 import { z } from 'zod'
 
 /** The service `workspaceRegistry`: the folders that the user works in, with their sessions. */

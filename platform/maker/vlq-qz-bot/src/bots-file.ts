@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
-import { setAside, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { setAside } from 'durable-files'
 import { z } from 'zod'
 
 const text = z.string()

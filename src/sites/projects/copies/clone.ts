@@ -1,7 +1,7 @@
 import { mkdir, realpath, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { moveOver } from '../../../common/move-over.ts'
+import { moveOver } from 'durable-files'
 import { makeOwnedFolder, type OwnedFolder, removeAbandonedFolders } from '../../../common/owned-folder.ts'
 import {
   LocalSiteCloneConflictError,

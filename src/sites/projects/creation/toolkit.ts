@@ -2,6 +2,7 @@ import { hash, randomUUID } from 'node:crypto'
 import { constants, copyFile, link, lstat, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { SubprocessService } from '@kestrove-ai/kvr-subprocess'
+import { moveOver } from 'durable-files'
 import type { AuthSnapshot, InstalledSiteToolkit, SiteToolkit } from 'kvr-plugin-velquarin-provider'
 import {
   DEFAULT_SITE_PROJECT_SETTINGS,
@@ -10,7 +11,6 @@ import {
 } from 'kvr-plugin-velquarin-provider/contracts'
 import { ownerKeyOf } from '../../../account/signed-in-account.ts'
 import { messageOf } from '../../../common/message-of.ts'
-import { moveOver } from '../../../common/move-over.ts'
 import { isRecord } from '../../../common/records.ts'
 import type { DesktopNpmRuntime } from '../../../runtimes/npm.ts'
 import { ensureAstroVisualEditorConfig, isAstroVisualEditorConfigSource } from '../../editor/astro-config.ts'

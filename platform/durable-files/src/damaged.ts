@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { partialBeside, replaceSync } from './replace.ts'
+import { existsSync, readFileSync } from 'node:fs'
+import { replaceFileSync } from './replace.ts'
 
 /** A file that could not be read whole, and the copy that keeps it as it was. */
 export interface DamagedFile {
@@ -20,9 +20,7 @@ export function setAside(file: string): void {
   const content = readFileSync(file)
   const copy = `${file}.damaged-${createHash('sha256').update(content).digest('hex').slice(0, 12)}`
   if (existsSync(copy)) return
-  const partial = partialBeside(file)
-  writeFileSync(partial, content, { mode: 0o600, flush: true })
-  replaceSync(partial, copy)
+  replaceFileSync(copy, content, 0o600)
   const damaged = { file, copy }
   if (!listeners.size) untold.push(damaged)
   for (const listener of [...listeners]) listener(damaged)

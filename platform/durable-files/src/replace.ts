@@ -1,17 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import { renameSync } from 'node:fs'
+import { chmodSync, rmSync, writeFileSync } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
-import { open, readdir, rename, rm, stat } from 'node:fs/promises'
+import { open, readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
-import { makeFolder, syncFolder } from './folders.ts'
+import { makeFolder, syncFolder, syncFolderSync } from './folders.ts'
 import { behindLinks } from './links.ts'
+import { isBusy, moveOver, moveOverSync } from './move-over.ts'
 
 /** Nobody needs longer to write one file. */
 const LONGEST_WRITE_MS = 60_000
-/** Scanners read a new file for up to a second. */
-const ATTEMPTS = 50
-const PAUSE_MS = 20
 
 interface Replacement {
   mode: number
@@ -112,7 +109,7 @@ async function isOld(file: string): Promise<boolean> {
 
 async function replace(from: string, to: string): Promise<void> {
   try {
-    await whenFree(() => rename(from, to))
+    await moveOver(from, to)
   } catch (error) {
     if (!isBusy(error)) throw error
     const { code } = error as NodeJS.ErrnoException
@@ -122,29 +119,16 @@ async function replace(from: string, to: string): Promise<void> {
   }
 }
 
-/** Does what Windows refuses while a scanner has a file open, as soon as it can be done. */
-export async function whenFree(work: () => Promise<void>, attempts = ATTEMPTS): Promise<void> {
+/** For callers that can't wait for anything else, and who are alone with the file. A link gives way to the file. */
+export function replaceFileSync(file: string, content: string | Uint8Array, mode: number): void {
+  const partial = partialBeside(file)
   try {
-    await work()
-  } catch (error) {
-    if (!isBusy(error) || attempts <= 1) throw error
-    await delay(PAUSE_MS)
-    await whenFree(work, attempts - 1)
+    writeFileSync(partial, content, { flag: 'wx', mode, flush: true })
+    // The mode above passes through the umask; this one does not.
+    chmodSync(partial, mode)
+    moveOverSync(partial, file)
+  } finally {
+    rmSync(partial, { force: true })
   }
-}
-
-/** Renames a file that is written already, for callers that can't wait for anything else. */
-export function replaceSync(from: string, to: string, attempts = ATTEMPTS): void {
-  try {
-    renameSync(from, to)
-  } catch (error) {
-    if (!isBusy(error) || attempts <= 1) throw error
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
-    replaceSync(from, to, attempts - 1)
-  }
-}
-
-/** Windows refuses while a reader or a virus scanner has the old file open. */
-function isBusy(error: unknown): boolean {
-  return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes((error as { code: string }).code)
+  syncFolderSync(path.dirname(file))
 }

@@ -4,15 +4,15 @@ import { once } from 'node:events'
 import { lstat, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { AddedLines, withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { AddedLines, withFileLock, writeFileAtomic } from 'durable-files'
 import { afterAll, expect, test } from 'vitest'
-import { openAlone } from '../../../../tests/open-alone.ts'
-import { posixTest } from '../../../../tests/posix-test.ts'
+import { openAlone } from '../../../tests/open-alone.ts'
+import { posixTest } from '../../../tests/posix-test.ts'
 
 const folder = await mkdtemp(path.join(tmpdir(), 'atomic-write-'))
 afterAll(() => rm(folder, { recursive: true, force: true }))
 
-const library = import.meta.resolve('@kestrove-ai/kvr-atomic-write')
+const library = import.meta.resolve('durable-files')
 
 function run(script: string, ...args: string[]) {
   const text = `import { withFileLock } from ${JSON.stringify(library)}; ${script}`

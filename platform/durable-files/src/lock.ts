@@ -55,8 +55,9 @@ export function takeLock(file: string, patienceMs = 0): (() => void) | undefined
   let lock: DatabaseSync | undefined
   try {
     lock = new DatabaseSync(file, { timeout: patienceMs })
+    // Without a journal the lock would begin by writing, which a full disk refuses.
     lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
-    return () => lock?.close()
+    return () => lock?.isOpen && lock.close()
   } catch (error) {
     lock?.close()
     const { errcode } = error as { errcode?: number }

@@ -1,3 +1,4 @@
+import { closeSync, fsyncSync, openSync } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { mkdir, open } from 'node:fs/promises'
 import path from 'node:path'
@@ -20,9 +21,27 @@ export async function syncFolder(folder: string): Promise<void> {
     handle = await open(folder, 'r')
     await handle.sync()
   } catch (error) {
-    // Some network file systems have no such thing, and some folders may be written but not read.
-    if (!['EINVAL', 'ENOTSUP', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    if (!isHarmless(error)) throw error
   } finally {
     await handle?.close()
   }
+}
+
+/** The same for callers that can't wait for anything else. */
+export function syncFolderSync(folder: string): void {
+  if (process.platform === 'win32') return
+  let descriptor: number | undefined
+  try {
+    descriptor = openSync(folder, 'r')
+    fsyncSync(descriptor)
+  } catch (error) {
+    if (!isHarmless(error)) throw error
+  } finally {
+    if (descriptor !== undefined) closeSync(descriptor)
+  }
+}
+
+/** Some network file systems have no such thing, and some folders may be written but not read. */
+function isHarmless(error: unknown): boolean {
+  return ['EINVAL', 'ENOTSUP', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')
 }

@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { appendFile, rm } from 'node:fs/promises'
 import { crc32 } from 'node:zlib'
-import { whenFree, writeFileAtomic } from './replace.ts'
+import { whenFree } from './move-over.ts'
+import { writeFileAtomic } from './replace.ts'
 
 /**
  * What is added to a file that may be large: one line each in a file beside it, so that one more costs the same however

@@ -1,0 +1,7 @@
+export { AddedLines } from './added-lines.ts'
+export type { DamagedFile } from './damaged.ts'
+export { onSetAside, setAside } from './damaged.ts'
+export { makeFolder, syncFolder, syncFolderSync } from './folders.ts'
+export { takeLock, withFileLock } from './lock.ts'
+export { moveOver, moveOverSync, whenFree } from './move-over.ts'
+export { removeLeftovers, replaceFileSync, writeFileAtomic } from './replace.ts'
