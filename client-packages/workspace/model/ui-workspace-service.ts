@@ -84,7 +84,7 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
       sessionId = await this.connectWorkspace(workspaceId, preset)
     } catch (error) {
       if (!navigation.aborted) {
-        this.#parts.notify({ kind: 'createFailed', message: creationMessage(error) })
+        this.#parts.notify({ kind: 'createFailed', message: this.#creationMessage(error) })
         focusComposer()
       }
       throw error
@@ -330,6 +330,11 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
     return new Error(message)
   }
 
+  #creationMessage(error: unknown): string {
+    const refusal = refusalOf(error, 'SessionCreateError')
+    return refusal ? `${refusal.code}: ${this.#text(refusal.message)}` : this.#text(messageOf(error))
+  }
+
   #text(key: string): string {
     return this.#page.locale.bind(NS)(key)
   }
@@ -339,11 +344,6 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
 function focusComposer(): void {
   // The page may still show the conversation before.
   setTimeout(() => giveLetters(document.querySelector('[data-composer-card] textarea')))
-}
-
-function creationMessage(error: unknown): string {
-  const refusal = refusalOf(error, 'SessionCreateError')
-  return refusal ? `${refusal.code}: ${refusal.message}` : messageOf(error)
 }
 
 function browsed<T>(answer: RemoteAnswer<T>): T {

@@ -176,7 +176,7 @@ export function WorkspacePickFlow(props: PickFlowProps) {
         }
       >
         <div role="alert" className={pickerStyles.modalError}>
-          {failure}
+          {failure && t(failure)}
         </div>
       </Modal>
     </>

@@ -43,7 +43,7 @@ export function registerToasts(ctx: PageContext, view: ViewStore, actions: Toast
     text: t(reason === 'unavailable' ? 'shortcut.noCompletedTurn' : 'shortcut.forkFailed'),
   }))
   says('createFailed', ({ message }, t) => ({
-    text: t('toast.createFailed', { message: t(message!) }),
+    text: t('toast.createFailed', { message }),
     tone: 'warning',
     holdMs: LONG_MS,
   }))

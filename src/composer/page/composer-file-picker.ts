@@ -186,6 +186,6 @@ async function addFile(adding: Adding, { session: { sessionId }, span }: InputPi
       composer.notify('info', t('status.done', { name }))
     else composer.notify('error', t('error.stale', { path }))
   } catch (error) {
-    if (!isDisposed()) composerOf()?.notify('error', t('error.upload', { message: messageOf(error) }))
+    if (!isDisposed()) composerOf()?.notify('error', t('error.upload', { message: t(messageOf(error)) }))
   }
 }
