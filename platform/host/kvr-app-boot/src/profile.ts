@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import type {} from '@kestrove-ai/ravlin'
 import type { LoaderPatch } from '@kestrove-ai/ravlin-plugin-loader'
