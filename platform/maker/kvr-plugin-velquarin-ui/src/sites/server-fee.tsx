@@ -1,13 +1,17 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useMemo, useState } from 'react'
+import { encode } from 'uqr'
 import { language } from '../pages/language.ts'
 import { useAttempt } from '../pages/use-attempt.ts'
 import { buyServerTime, isPaid, orderCredits, readServerFees, type ServerFees } from './cloud-api.ts'
-import { qrCode } from './qr-code.ts'
 
 const PAYMENT_MS = 2000
 const MAX_MONTHS = 60
+/** In squares. Readers want it. */
+const CODE_MARGIN = 4
+/** In signs, each of which may need three of the 2,953 bytes that the largest code has. */
+const LONGEST_CODE = 980
 const CHANNELS = ['WECHAT', 'ALIPAY'] as const
 type PaymentChannel = (typeof CHANNELS)[number]
 
@@ -86,13 +90,16 @@ function written(credits: number): string {
 
 /** To be scanned by the payment's own application. What a browser can open is a link, too. */
 function Payment({ t, words, codeUrl }: { t: Translate; words: string; codeUrl: string }) {
-  const code = useMemo(() => qrCode(codeUrl), [codeUrl])
-  const squares = code?.flatMap((row, y) => row.map((isDark, x) => (isDark ? `M${x} ${y}h1v1h-1z` : '')))
+  const code = useMemo(
+    () => (codeUrl.length <= LONGEST_CODE ? encode(codeUrl, { border: CODE_MARGIN }) : undefined),
+    [codeUrl],
+  )
+  const squares = code?.data.flatMap((row, y) => row.map((isDark, x) => (isDark ? `M${x} ${y}h1v1h-1z` : '')))
   return (
     <div role="status" className="velquarin-payment">
       <span>{words}</span>
       {squares && (
-        <svg role="img" aria-label={t('fee.scan')} viewBox={`-4 -4 ${code!.length + 8} ${code!.length + 8}`}>
+        <svg role="img" aria-label={t('fee.scan')} viewBox={`0 0 ${code!.size} ${code!.size}`}>
           <path d={squares.join('')} />
         </svg>
       )}
