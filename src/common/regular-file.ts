@@ -11,18 +11,28 @@ export function readRegularFile(
   what: string,
   notRegular = `${what} must be a regular file`,
 ): Buffer {
+  return openRegularFile(file, limit, { notRegular, tooLarge: `${what} is too large` }).bytes
+}
+
+/** The same, with its permissions, and with errors of the caller's own. */
+export function openRegularFile(
+  file: string,
+  limit: number,
+  errors: { notRegular: string; tooLarge: string },
+): { bytes: Buffer; mode: number } {
   const check = (stats: Stats) => {
-    if (!stats.isFile()) throw new Error(notRegular)
-    if (stats.size > limit) throw new Error(`${what} is too large`)
+    if (!stats.isFile()) throw new Error(errors.notRegular)
+    if (stats.size > limit) throw new Error(errors.tooLarge)
+    return stats
   }
   check(lstatSync(file))
   // The file may be exchanged between the look and the opening, so the open one is checked again.
   const descriptor = openSync(file, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
   try {
-    check(fstatSync(descriptor))
+    const { mode } = check(fstatSync(descriptor))
     const bytes = readFileSync(descriptor)
-    if (bytes.length > limit) throw new Error(`${what} is too large`)
-    return bytes
+    if (bytes.length > limit) throw new Error(errors.tooLarge)
+    return { bytes, mode: mode & 0o777 }
   } finally {
     closeSync(descriptor)
   }

@@ -1,10 +1,9 @@
-import { createHash } from 'node:crypto'
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import { PROFILE_PATCH_FILENAME } from '@kestrove-ai/kvr-app-boot'
-import { readRegularFile } from '../../common/regular-file.ts'
 import { PACKAGE_FILES } from '../packages/package-files.ts'
+import type { FileImage } from './file-image.ts'
+import { isSameImage, lookAt } from './file-image.ts'
 
 const MIB = 1024 * 1024
 
@@ -16,8 +15,7 @@ export const CHECKPOINTED_FILES = [
   { name: '.kvr-market/state.json', limit: MIB },
 ] as const
 
-export type DesktopProfileCheckpointFileRecord =
-  { name: string; present: false } | { name: string; present: true; sha256: string; size: number; mode: number }
+export type DesktopProfileCheckpointFileRecord = { name: string } & FileImage
 
 /** A file at one moment, with the bytes that its record describes. */
 export interface CheckpointedFile {
@@ -32,15 +30,11 @@ export function readProfileFiles(profileDir: string): CheckpointedFile[] {
     if (parent && !parent.isDirectory()) {
       throw new Error(`kvr-plugin-desktop: profile checkpoint parent must be a real directory: ${name}`)
     }
-    const found = lstatSync(file, { throwIfNoEntry: false })
-    if (!found) return { record: { name, present: false } }
-    if (!found.isFile()) {
-      throw new Error(`kvr-plugin-desktop: profile checkpoint entry must be a regular file: ${name}`)
-    }
-    if (found.size > limit) throw new Error(`kvr-plugin-desktop: profile checkpoint file is too large: ${name}`)
-    const bytes = readRegularFile(file, limit, `kvr-plugin-desktop: profile checkpoint file ${name}`)
-    const mode = found.mode & 0o777
-    return { record: { name, present: true, sha256: digestOf(bytes), size: bytes.length, mode }, bytes }
+    const { image, bytes } = lookAt(file, limit, {
+      notRegular: `kvr-plugin-desktop: profile checkpoint entry must be a regular file: ${name}`,
+      tooLarge: `kvr-plugin-desktop: profile checkpoint file is too large: ${name}`,
+    })
+    return { record: { name, ...image }, bytes }
   })
 }
 
@@ -49,11 +43,5 @@ export function differingFiles(
   files: readonly CheckpointedFile[],
   records: readonly DesktopProfileCheckpointFileRecord[],
 ): string[] {
-  return files
-    .filter(({ record }, index) => !isDeepStrictEqual(record, records[index]))
-    .map(({ record: { name } }) => name)
-}
-
-export function digestOf(content: Buffer | string): string {
-  return createHash('sha256').update(content).digest('hex')
+  return files.filter(({ record }, index) => !isSameImage(record, records[index]!)).map(({ record: { name } }) => name)
 }

@@ -11,7 +11,8 @@ import {
 import { parseJson } from '../../common/records.ts'
 import { isMissing, readRegularFile } from '../../common/regular-file.ts'
 import type { CheckpointedFile } from './checkpoint-files.ts'
-import { CHECKPOINTED_FILES, digestOf } from './checkpoint-files.ts'
+import { CHECKPOINTED_FILES } from './checkpoint-files.ts'
+import { digestOf } from './file-image.ts'
 
 const MAX_JSON_BYTES = 64 * 1024
 const MANIFEST = 'manifest.json'

@@ -7,7 +7,7 @@ import { isAbsolutePath } from '../../common/absolute-path.ts'
 import { messageOf } from '../../common/message-of.ts'
 import { inUserData } from '../../common/user-data.ts'
 import type { CheckpointedFile } from './checkpoint-files.ts'
-import { differingFiles, digestOf, readProfileFiles } from './checkpoint-files.ts'
+import { differingFiles, readProfileFiles } from './checkpoint-files.ts'
 import type { DesktopProfileCheckpointManifest, Snapshot, SnapshotOwner } from './checkpoint-snapshot.ts'
 import {
   isIdentifier,
@@ -19,6 +19,7 @@ import {
   writeMarker,
   writeSnapshot,
 } from './checkpoint-snapshot.ts'
+import { digestOf } from './file-image.ts'
 
 interface Logger {
   error(text: string): void

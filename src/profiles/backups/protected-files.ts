@@ -1,18 +1,17 @@
 import { isUtf8 } from 'node:buffer'
-import { createHash } from 'node:crypto'
 import { cpSync, lstatSync, readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolderSync } from 'durable-files'
 import { replacePrivateFile, replacePrivateFileSync } from '../../common/private-file.ts'
-import { isMissing, readRegularFile } from '../../common/regular-file.ts'
 import { PACKAGE_FILES } from '../packages/package-files.ts'
+import type { FileImage, PresentFile } from './file-image.ts'
+import { isSameImage, lookAt } from './file-image.ts'
 
 export type ProtectedFileName = (typeof PACKAGE_FILES)[number]['name']
 
-/** A file at one moment. `backupFile` holds its bytes when it is an image from before the install. */
-export type DesktopInstallFileImage =
-  { present: false } | { present: true; sha256: string; size: number; mode: number; backupFile?: string }
+/** `backupFile` holds the bytes of an image from before the install. */
+export type DesktopInstallFileImage = { present: false } | (PresentFile & { backupFile?: string })
 
 export interface DesktopInstallFileRecord {
   name: ProtectedFileName
@@ -21,12 +20,12 @@ export interface DesktopInstallFileRecord {
 }
 
 /** Whether the file is as it was before or after the install, so that nobody else has changed it. */
-function isKnownImage({ before, after }: DesktopInstallFileRecord, image: DesktopInstallFileImage): boolean {
+function isKnownImage({ before, after }: DesktopInstallFileRecord, image: FileImage): boolean {
   return isSameImage(before, image) || (after !== undefined && isSameImage(after, image))
 }
 
-export function readImages(profileDir: string): DesktopInstallFileImage[] {
-  return PACKAGE_FILES.map(({ name }) => readImage(profileDir, name))
+export function readImages(profileDir: string): FileImage[] {
+  return PACKAGE_FILES.map(({ name }) => lookAtProtected(profileDir, name).image)
 }
 
 export function knownFiles(profileDir: string, files: readonly DesktopInstallFileRecord[]): ProtectedFileName[] {
@@ -50,22 +49,20 @@ export function adoptImages(
 /** Copies what is there into the backup directory. */
 export async function backUpProfile(profileDir: string, backupDir: string): Promise<DesktopInstallFileRecord[]> {
   const records: DesktopInstallFileRecord[] = []
-  for (const { name, limit } of PACKAGE_FILES) {
-    const found = readIfPresent(path.join(profileDir, name), limit)
-    if (!found && name === 'package.json') {
-      throw new Error('kvr-plugin-desktop: active profile package.json is unavailable')
-    }
-    if (!found) {
-      records.push({ name, before: { present: false } })
+  for (const { name } of PACKAGE_FILES) {
+    const { image, bytes } = lookAtProtected(profileDir, name)
+    if (!bytes) {
+      if (name === 'package.json') throw new Error('kvr-plugin-desktop: active profile package.json is unavailable')
+      records.push({ name, before: image })
       continue
     }
     // The copies pass through text, which must give back the same bytes.
-    if (!isUtf8(found.bytes)) {
+    if (!isUtf8(bytes)) {
       throw new Error('kvr-plugin-desktop: plugin install recovery only accepts UTF-8 profile files')
     }
     const backupFile = backupName(name)
-    await replacePrivateFile(path.join(backupDir, backupFile), found.bytes.toString())
-    records.push({ name, before: { ...found.image, backupFile } })
+    await replacePrivateFile(path.join(backupDir, backupFile), bytes.toString())
+    records.push({ name, before: { ...image, backupFile } })
   }
   return records
 }
@@ -81,8 +78,8 @@ export function readBackups(
     if (before.backupFile !== backupName(name)) {
       throw new Error('kvr-plugin-desktop: plugin install recovery backup metadata is invalid')
     }
-    const { image, bytes } = readRegular(path.join(backupDir, before.backupFile), limitOf(name))
-    if (image.sha256 !== before.sha256 || image.size !== before.size) {
+    const { image, bytes } = lookAtProtected(backupDir, name, before.backupFile)
+    if (!bytes || image.sha256 !== before.sha256 || image.size !== before.size) {
       throw new Error(`kvr-plugin-desktop: plugin install recovery backup for ${name} is invalid`)
     }
     backups.set(name, bytes.toString())
@@ -113,7 +110,7 @@ export async function restoreProfile(
   }
   syncFolderSync(profileDir)
   for (const { name, before } of files) {
-    if (!isSameImage(before, readImage(profileDir, name))) {
+    if (!isSameImage(before, lookAtProtected(profileDir, name).image)) {
       throw new Error(`kvr-plugin-desktop: plugin install recovery did not restore ${name}`)
     }
   }
@@ -123,48 +120,26 @@ export function backupName(name: ProtectedFileName): string {
   return `${name}.before`
 }
 
-function limitOf(name: ProtectedFileName): number {
-  return PACKAGE_FILES.find((file) => file.name === name)!.limit
-}
-
-function isSameImage(one: DesktopInstallFileImage, other: DesktopInstallFileImage): boolean {
-  if (!one.present || !other.present) return one.present === other.present
-  return one.sha256 === other.sha256 && one.size === other.size && one.mode === other.mode
-}
-
 /** Whatever it is: a person may have put a link or a folder there. */
 function copyAside(file: string, target: string): void {
   if (lstatSync(file).isFile()) replacePrivateFileSync(target, readFileSync(file))
   else cpSync(file, target, { recursive: true, verbatimSymlinks: true })
 }
 
-function readImage(profileDir: string, name: ProtectedFileName): DesktopInstallFileImage {
-  return readIfPresent(path.join(profileDir, name), limitOf(name))?.image ?? { present: false }
-}
-
 /** What is no file that an install writes is not known. */
-function readableImages(profileDir: string): (DesktopInstallFileImage | undefined)[] {
+function readableImages(profileDir: string): (FileImage | undefined)[] {
   return PACKAGE_FILES.map(({ name }) => {
     try {
-      return readImage(profileDir, name)
+      return lookAtProtected(profileDir, name).image
     } catch {
       return undefined
     }
   })
 }
 
-function readIfPresent(file: string, limit: number) {
-  try {
-    return readRegular(file, limit)
-  } catch (error) {
-    if (isMissing(error)) return undefined
-    throw error
-  }
-}
-
-function readRegular(file: string, limit: number) {
-  const what = 'kvr-plugin-desktop: plugin install recovery'
-  const bytes = readRegularFile(file, limit, `${what} file`, `${what} only accepts regular files`)
-  const sha256 = createHash('sha256').update(bytes).digest('hex')
-  return { image: { present: true, sha256, size: bytes.length, mode: lstatSync(file).mode & 0o777 } as const, bytes }
+function lookAtProtected(folder: string, name: ProtectedFileName, fileName: string = name) {
+  return lookAt(path.join(folder, fileName), PACKAGE_FILES.find((file) => file.name === name)!.limit, {
+    notRegular: 'kvr-plugin-desktop: plugin install recovery only accepts regular files',
+    tooLarge: 'kvr-plugin-desktop: plugin install recovery file is too large',
+  })
 }
