@@ -45,12 +45,12 @@ export class AgentPresets {
 
   async #load(agent: Context, id: string): Promise<void> {
     const preset = this.#presets.get(id)
-    if (!preset) throw new RemoteError('agent-preset/not-found', `there is no agent preset ${JSON.stringify(id)}`)
+    if (!preset) throw new RemoteError('agent-preset/not-found', `There is no agent preset ${JSON.stringify(id)}.`)
     try {
       await this.#ctx.loader.loadInto(agent, preset.plugins)
     } catch (error) {
       const reason = error instanceof Error ? error.message : error
-      throw new RemoteError('agent-preset/invalid', `agent preset ${JSON.stringify(id)}: ${reason}`)
+      throw new RemoteError('agent-preset/invalid', `The agent preset ${JSON.stringify(id)} cannot be used: ${reason}`)
     }
   }
 }

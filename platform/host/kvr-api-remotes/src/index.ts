@@ -1,4 +1,5 @@
 import type { AssistantPart } from '@kestrove-ai/kvr-session'
+import type { Sentence } from './sentences.ts'
 
 export { mentionOf } from './file-mention.ts'
 export { isReadableLabel, legible, legibleHost, legibleProse } from './legible.ts'
@@ -47,7 +48,7 @@ export class RemoteError extends Error {
   readonly code: string
   readonly details: unknown
 
-  constructor(code: string, message: string, details?: unknown) {
+  constructor(code: string, message: Sentence, details?: unknown) {
     super(message)
     this.name = 'RemoteError'
     this.code = code
@@ -59,7 +60,7 @@ export class RemoteError extends Error {
 export function accept<T>(answer: RemoteAnswer<T>): T {
   if (answer.ok) return answer.value
   const { code, message, details } = answer.error
-  throw new RemoteError(code, message, details)
+  throw new RemoteError(code, message as Sentence, details)
 }
 
 /** The answer to every call while the host is away. */

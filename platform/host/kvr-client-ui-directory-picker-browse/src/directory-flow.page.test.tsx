@@ -62,7 +62,7 @@ function flow(directoryPicker: ReturnType<typeof hostWith>) {
   const show = (state: { open?: boolean; busy?: boolean } = {}) =>
     flushSync(() =>
       root.render(
-        <Flow t={(key: string) => texts[key]} open busy={false} {...options.inject!()} {...owner} {...state} />,
+        <Flow t={(key: string) => texts[key] ?? key} open busy={false} {...options.inject!()} {...owner} {...state} />,
       ),
     )
   onTestFinished(() => {
@@ -132,7 +132,7 @@ test('a new folder is opened at once; one that cannot be made is told', async ()
   await expect.element(page.getByRole('alert')).toHaveTextContent('bad name')
   await name.fill('there')
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByRole('alert')).toHaveTextContent('Something with this name is there already.')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('EEXIST: file already exists')
   await name.fill('new')
   await userEvent.keyboard('{Enter}')
   await expect.element(path).toHaveValue('/home/new')

@@ -22,19 +22,6 @@ interface Props {
   onError: (message: string) => void
 }
 
-/** What the user is told, by the code that the host gives. */
-const REASONS: Partial<Record<string, string>> = {
-  'directory/ENOENT': 'missing',
-  'directory/ENOTDIR': 'missing',
-  'directory/EACCES': 'forbidden',
-  'directory/EPERM': 'forbidden',
-  'directory/EROFS': 'forbidden',
-  'directory/EEXIST': 'taken',
-  'directory/ENAMETOOLONG': 'badName',
-  'directory/invalid-name': 'badName',
-  'directory/invalid-path': 'badPath',
-}
-
 /** The folder around the last one that was picked: the next one is often its neighbour. */
 const lastPlace = createSnapshotStore<string | null>(null, { persist: 'kvr.directoryPicker.lastPlace' })
 
@@ -56,10 +43,8 @@ function DirectoryBrowser({ t, busy, onPicked, onCancel, onError, list, createDi
     const answer = await work
     if (request !== lastRequest.current) return undefined
     if (answer.ok) return answer.value
-    const reason = REASONS[answer.error.code]
-    const text = reason ? t(reason) : answer.error.message
-    if (listing) setFailure(text)
-    else onError(text)
+    if (listing) setFailure(answer.error.message)
+    else onError(answer.error.message)
     return undefined
   }
   const go = async (target?: string) => {
@@ -143,7 +128,7 @@ function DirectoryBrowser({ t, busy, onPicked, onCancel, onError, list, createDi
             data-modal-autofocus
           />
         </form>
-        {failure && <p role="alert">{failure}</p>}
+        {failure && <p role="alert">{t(failure)}</p>}
         <ul>
           {folders}
           {!listing?.directories.length && <li>{t(listing ? 'empty' : 'loading')}</li>}

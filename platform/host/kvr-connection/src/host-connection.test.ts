@@ -99,7 +99,7 @@ test('calls answer values or failures without a stack, and end when the page can
   root.remotes.register('tools', {
     add: (_call, left: number, right: number) => left + right,
     refuse() {
-      throw new RemoteError('tools/refused', 'not now', { again: true })
+      throw new RemoteError('tools/refused', 'The message is empty.', { again: true })
     },
     break: () => Promise.reject(new Error('broken')),
     wait: ({ signal }) => new Promise(() => signal.addEventListener('abort', ended)),
@@ -117,7 +117,10 @@ test('calls answer values or failures without a stack, and end when the page can
   const answers = (answer: object) => ({ type: 'result', id: 7, answer })
   expect(await call('add', 2, 3)).toEqual(answers({ ok: true, value: 5 }))
   expect(await call('refuse')).toEqual(
-    answers({ ok: false, error: { code: 'tools/refused', message: 'not now', details: { again: true } } }),
+    answers({
+      ok: false,
+      error: { code: 'tools/refused', message: 'The message is empty.', details: { again: true } },
+    }),
   )
   expect(logged).toEqual([])
   expect(await call('break')).toEqual(answers({ ok: false, error: { code: 'remote/failed', message: 'broken' } }))

@@ -1,7 +1,7 @@
 import { mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { RemoteError } from '@kestrove-ai/kvr-api-remotes'
+import { RemoteError, type Sentence } from '@kestrove-ai/kvr-api-remotes'
 
 export interface DirectoryListing {
   path: string
@@ -36,7 +36,7 @@ export async function listDirectory(directory: unknown = homedir()): Promise<Dir
 /** Answers the path of the new directory. */
 export async function createDirectory(parent: unknown, name: unknown): Promise<string> {
   if (typeof name !== 'string' || !name.trim() || name === '.' || name === '..' || /[/\\\0]/.test(name)) {
-    throw new RemoteError('directory/invalid-name', 'this is no name for a folder')
+    throw new RemoteError('directory/invalid-name', 'A folder can’t have this name.')
   }
   const created = path.join(absolutePath(parent), name)
   await mkdir(created).catch(unreadable)
@@ -45,7 +45,7 @@ export async function createDirectory(parent: unknown, name: unknown): Promise<s
 
 function absolutePath(value: unknown): string {
   if (typeof value === 'string' && path.isAbsolute(value) && !value.includes('\0')) return path.normalize(value)
-  throw new RemoteError('directory/invalid-path', 'a folder needs an absolute path')
+  throw new RemoteError('directory/invalid-path', 'Enter the whole path of a folder.')
 }
 
 async function leadsToDirectory(directory: string, name: string): Promise<boolean> {
@@ -56,5 +56,5 @@ async function leadsToDirectory(directory: string, name: string): Promise<boolea
 }
 
 function unreadable(error: NodeJS.ErrnoException): never {
-  throw new RemoteError(`directory/${error.code}`, error.message)
+  throw new RemoteError(`directory/${error.code}`, error.message as Sentence)
 }

@@ -29,7 +29,7 @@ export async function pickDirectory(subprocess: SubprocessService, signal: Abort
     const text = child.collected.stdout!.readFrom(0).text.replace(/\n$/, '')
     return exitCode === 0 && text ? text : null
   }
-  throw new RemoteError('directory/no-dialog', 'this system offers no folder dialog')
+  throw new RemoteError('directory/no-dialog', 'This system offers no folder dialog.')
 }
 
 function hasScreen(): boolean {
