@@ -38,19 +38,37 @@ test('a group shows what is new and what goes on, the rest in steps, and less ag
   expect(open).toHaveBeenCalledWith('s3')
 })
 
-test('runs of a task that follow each other share a row, but for one that has a question', async () => {
+test('runs of a task that follow each other share a row, but for those that have something to tell', async () => {
   const titles = ['Rates', 'Rates', 'Rates', 'Rates', 'Rates', 'Mail', 'Rates', 'Rates']
   const runs = titles.map((title, index) => session(`automation-${index}`, { title, updatedAt: 20 - index }))
   const own = ['Rates', 'Rates'].map((title, index) => session(`own-${index}`, { title, updatedAt: 5 - index }))
   const all = [...runs, ...own]
-  const asked = { 'automation-2': { running: true, pendingInteraction: 'question' } } as any
-  openBrowser(listOf(...all), [], { view: { groupBy: 'flat' }, statuses: asked })
+  const news = { running: false, completionUnread: true }
+  const asked = { 'automation-2': { running: true, pendingInteraction: { kind: 'question' } } }
+  const { statuses, view } = openBrowser(listOf(...all), [], { view: { groupBy: 'flat' }, statuses: asked })
   const folded = ['automation-0', 'automation-2', 'automation-5', 'automation-6', 'own-0', 'own-1']
   expect(rows()).toEqual(folded)
   await page.getByRole('button', { name: 'Earlier runs: 2' }).click()
   expect(rows()).toEqual(ids(all))
   await page.getByRole('button', { name: 'Earlier runs: 2' }).click()
   expect(rows()).toEqual(folded)
+
+  statuses.set({ 'automation-1': { ...news, failed: true }, 'automation-3': news })
+  const told = ['automation-0', 'automation-1', 'automation-3', ...folded.slice(2)]
+  await expect.poll(rows).toEqual(told)
+  statuses.set({})
+  await expect.poll(rows).toEqual(['automation-0', ...folded.slice(2)])
+
+  // What stands behind a row goes with it, and nothing gets between.
+  const drop = (from: RegExp, to: RegExp, y: number) =>
+    userEvent.dragAndDrop(row(from).first(), row(to).first(), { targetPosition: { x: 60, y } })
+  await drop(/Mail/, /Rates/, 25)
+  await drop(/Rates/, /Mail/, 25)
+  expect(view.getSnapshot().sessionOrderByAccount.__flat_session_order__).toEqual([
+    'automation-5',
+    ...ids(runs).slice(0, 5),
+    ...ids(all).slice(6),
+  ])
 })
 
 test('workspaces stand below the folder around theirs, and the conversation that is open shows by itself', async () => {

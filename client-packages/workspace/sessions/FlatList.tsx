@@ -21,7 +21,7 @@ export function FlatList({ order, ...props }: ListProps & { order: readonly stri
   const rows = folded.sessions
   const rowKeys = useMemo(() => (rows.length ? rows.map(({ id }) => `session:${id}`) : ['empty']), [rows])
   const { drag, handOff } = useSessionDrag((dragged, target) => {
-    const next = sessionDragOrder(order, rows, dragged, target)
+    const next = sessionDragOrder(order, folded, dragged, target)
     if (next) onReorder(FLAT_SESSION_ORDER_KEY, next)
   })
   const body = useRef<HTMLDivElement>(null)

@@ -136,8 +136,8 @@ export function SessionTree(props: SessionTreeProps) {
 
   const sessionDrag = useSessionDrag((dragged, target) => {
     const key = dragged.accountKey
-    const rows = findBranch(branches, key)?.shown
-    const next = rows && sessionDragOrder(orders.of(key), rows, dragged, target)
+    const group = findBranch(branches, key)?.group
+    const next = group && sessionDragOrder(orders.of(key), group, dragged, target)
     if (next) props.onReorder(key, next)
   })
   const workspaceDrag = useWorkspaceDrag(workspaces, parents, props.insertWorkspaceBefore)

@@ -1,6 +1,7 @@
 import { createSnapshotStore, useStore } from '@kestrove-ai/kvr-client-store'
 import { type DragEvent, useEffect, useState } from 'react'
 import { pinCurrentBlank, type SessionNode } from '../model/session-model.ts'
+import type { Folded } from '../model/task-runs.ts'
 
 type Half = 'before' | 'after'
 
@@ -77,7 +78,7 @@ export function useSessionDrag(commit: (drag: SessionDrag, target: DropTarget) =
 /** The order of a list after a drop; nothing when the drop changes nothing or is not possible. */
 export function sessionDragOrder(
   order: readonly string[],
-  rows: readonly SessionNode[],
+  { sessions: rows, earlierRuns }: Folded,
   { sessionId, pinned }: Pick<SessionDrag, 'sessionId' | 'pinned'>,
   { id, half }: DropTarget,
 ): string[] | undefined {
@@ -90,10 +91,14 @@ export function sessionDragOrder(
   const others = section.filter((row) => row !== dragged)
   if (others.indexOf(target) + behind === section.indexOf(dragged)) return undefined
 
-  const rest = order.filter((other) => other !== sessionId)
-  const place = rest.indexOf(id)
+  // What has no row of its own goes with the one that it stands behind.
+  const shown = new Set(rows.map((row) => row.id))
+  const withHidden = (head: string) => [head, ...(earlierRuns.get(head) ?? []).filter((run) => !shown.has(run))]
+  const moved = withHidden(sessionId)
+  const rest = order.filter((other) => !moved.includes(other))
+  const place = rest.indexOf(behind ? withHidden(id).at(-1)! : id)
   if (place < 0) return undefined
-  return pinCurrentBlank(rest.toSpliced(place + behind, 0, sessionId), rows.find(({ blank }) => blank)?.id)
+  return pinCurrentBlank(rest.toSpliced(place + behind, 0, ...moved), rows.find(({ blank }) => blank)?.id)
 }
 
 /** Which half of its element the pointer is over. */

@@ -1,5 +1,6 @@
 import { owningParentFolder } from '../model/folder-names.ts'
 import type { SessionNode, WorkspaceGroup, WorkspaceListItem } from '../model/session-model.ts'
+import type { Folded } from '../model/task-runs.ts'
 import { requiredWatermark, SESSION_WATERMARK_BASE, type Watermarks, watermarkRows } from '../model/watermarks.ts'
 import type { DropTarget } from './row-drag.ts'
 import { OVERFLOW_HEIGHT, ROW_GAP, ROW_HEIGHT, SECTION_GAP } from './row-sizes.ts'
@@ -8,7 +9,7 @@ import { OVERFLOW_HEIGHT, ROW_GAP, ROW_HEIGHT, SECTION_GAP } from './row-sizes.t
 export type Parents = ReadonlyMap<string, string>
 
 /** With its rows folded. */
-export type ShownGroup = WorkspaceGroup & { earlierRuns: ReadonlyMap<string, number> }
+export type ShownGroup = WorkspaceGroup & Folded
 
 /** A group of the tree, with what is drawn of it. */
 export interface Branch {
