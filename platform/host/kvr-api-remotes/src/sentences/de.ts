@@ -108,4 +108,18 @@ export const de: Sentences = {
   'ENAMETOOLONG: {what}': 'Der Name ist zu lang.',
   'ENOSPC: {what}': 'Der Datenträger ist voll.',
   'EISDIR: {what}': 'Hier ist ein Ordner, wo eine Datei sein sollte.',
+  'This conversation is being deleted.': 'Diese Unterhaltung wird gerade gelöscht.',
+  'A title needs at least one character.': 'Ein Titel braucht mindestens ein Zeichen.',
+  'A workspace needs a title.': 'Ein Arbeitsbereich braucht einen Titel.',
+  'The conversation could not be saved. {problem}': 'Die Unterhaltung konnte nicht gespeichert werden. {problem}',
+  'The file of this conversation cannot be read: {file}': 'Die Datei dieser Unterhaltung ist nicht lesbar: {file}',
+  'Some of the work in this conversation does not stop.':
+    'Ein Teil der Arbeit in dieser Unterhaltung lässt sich nicht anhalten.',
+  'There is a file of this name already.': 'Es gibt schon eine Datei mit diesem Namen.',
+  'An image can have at most {size} MB.': 'Ein Bild darf höchstens {size} MB haben.',
+  'This image no longer exists.': 'Dieses Bild gibt es nicht mehr.',
+  'The settings have changed meanwhile. Please try again.':
+    'Die Einstellungen haben sich inzwischen geändert. Bitte versuchen Sie es noch einmal.',
+  'The default workspace could not be prepared.': 'Der Standardarbeitsbereich konnte nicht vorbereitet werden.',
+  '{app}: cannot read {file}: {problem}': '{file} ist nicht lesbar: {problem}',
 }

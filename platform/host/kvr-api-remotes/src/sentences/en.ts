@@ -11,4 +11,5 @@ export const en = {
   'ENAMETOOLONG: {what}': 'The name is too long.',
   'ENOSPC: {what}': 'The disk is full.',
   'EISDIR: {what}': 'There is a folder where a file should be.',
+  '{app}: cannot read {file}: {problem}': '{file} cannot be read: {problem}',
 }

@@ -108,4 +108,17 @@ export const fr: Sentences = {
   'ENAMETOOLONG: {what}': 'Le nom est trop long.',
   'ENOSPC: {what}': 'Le disque est plein.',
   'EISDIR: {what}': 'Il y a ici un dossier et non un fichier.',
+  'This conversation is being deleted.': 'Cette conversation est en cours de suppression.',
+  'A title needs at least one character.': 'Un titre a besoin d’au moins un caractère.',
+  'A workspace needs a title.': 'Un espace de travail a besoin d’un titre.',
+  'The conversation could not be saved. {problem}': 'La conversation n’a pas pu être enregistrée. {problem}',
+  'The file of this conversation cannot be read: {file}': 'Le fichier de cette conversation est illisible : {file}',
+  'Some of the work in this conversation does not stop.':
+    'Une partie du travail de cette conversation ne s’arrête pas.',
+  'There is a file of this name already.': 'Il y a déjà un fichier de ce nom.',
+  'An image can have at most {size} MB.': 'Une image peut faire au plus {size} Mo.',
+  'This image no longer exists.': 'Cette image n’existe plus.',
+  'The settings have changed meanwhile. Please try again.': 'Les paramètres ont changé entre-temps. Réessayez.',
+  'The default workspace could not be prepared.': 'L’espace de travail par défaut n’a pas pu être préparé.',
+  '{app}: cannot read {file}: {problem}': '{file} est illisible : {problem}',
 }

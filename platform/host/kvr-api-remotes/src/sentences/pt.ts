@@ -107,4 +107,17 @@ export const pt: Sentences = {
   'ENAMETOOLONG: {what}': 'O nome é longo demais.',
   'ENOSPC: {what}': 'O disco está cheio.',
   'EISDIR: {what}': 'Aqui há uma pasta, e não um arquivo.',
+  'This conversation is being deleted.': 'Esta conversa está sendo excluída.',
+  'A title needs at least one character.': 'Um título precisa de pelo menos um caractere.',
+  'A workspace needs a title.': 'Um espaço de trabalho precisa de um título.',
+  'The conversation could not be saved. {problem}': 'Não foi possível salvar a conversa. {problem}',
+  'The file of this conversation cannot be read: {file}': 'Não é possível ler o arquivo desta conversa: {file}',
+  'Some of the work in this conversation does not stop.': 'Parte do trabalho desta conversa não para.',
+  'There is a file of this name already.': 'Já existe um arquivo com este nome.',
+  'An image can have at most {size} MB.': 'Uma imagem pode ter no máximo {size} MB.',
+  'This image no longer exists.': 'Esta imagem não existe mais.',
+  'The settings have changed meanwhile. Please try again.':
+    'As configurações mudaram nesse meio-tempo. Tente novamente.',
+  'The default workspace could not be prepared.': 'Não foi possível preparar o espaço de trabalho padrão.',
+  '{app}: cannot read {file}: {problem}': 'Não é possível ler {file}: {problem}',
 }
