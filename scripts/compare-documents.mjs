@@ -29,13 +29,13 @@ const LEAST_WORDS = 20
 const AT_ONCE = 4
 const BATCH = 25
 const MOST_BYTES = 2 ** 26
-/** All sheets, with the numbers themselves. */
-const CSV = 'csv:Text - txt - csv (StarCalc):44,34,76,1,,0,false,false,false,false,false,-1'
+/** All sheets, with their cells as they are shown. */
+const CSV = 'csv:Text - txt - csv (StarCalc):9,34,76,1,,0,false,false,true,false,false,-1'
 
 const run = promisify(execFile)
 const [folder, wanted = ''] = process.argv.slice(2)
 if (!folder) throw new Error('usage: npx node scripts/compare-documents.mjs <folder> [part of a name]')
-const cache = path.join(import.meta.dirname, '..', '.cache', 'compared-documents')
+const cache = path.join(import.meta.dirname, '..', '.cache', 'shown-documents')
 mkdirSync(cache, { recursive: true })
 
 const documents = findDocuments()
@@ -170,13 +170,12 @@ async function compare({ name, kind, bytes, said }) {
   }
 }
 
-/** Each once: some readers repeat what stands on every page. Numbers are shown with as many digits as one likes. */
+/** Each once: some readers repeat what stands on every page. Every country has its own commas in numbers. */
 function wordsOf(text) {
   const plain = text
     .normalize('NFKC')
     .toLowerCase()
-    .replace(/(?<=\d),(?=\d{3}(?!\d))/g, '')
-    .replace(/\d+[.,]\d+/g, ' ')
+    .replace(/(?<=\d)[.,](?=\d)/g, '')
   return new Set(plain.match(/[\p{L}\p{N}]+/gu) ?? [])
 }
 

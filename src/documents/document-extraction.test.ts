@@ -164,6 +164,17 @@ test('an old letter is read piece by piece, with all that stands beside its text
   expect(texts['table 1, extracted rows 1–2']).toBe('["Berth","Dues"]\n["North\\npier","1,200 €"]')
 })
 
+test.each(['changes.docx', 'changes.doc'])('%s says what counts now, and what was chosen', async (name) => {
+  expect(textsOf(await extract(name))['document text']).toBe(
+    [
+      'Total: USD 3,150.45 per lot',
+      'Volume 10³ L, 12 m³, CO₂, the 2nd lot',
+      'Terms: CIF Hamburg as agreed',
+      'To 東京 port',
+    ].join('\n'),
+  )
+})
+
 test('a page that stands on its head keeps its first letter', async () => {
   const page = drawn(place(10, 100, 'Ships'))
     .toString()

@@ -1,20 +1,21 @@
 import { diagramText, hasChart, paragraphsIn, UNREAD_OBJECT } from './drawn-text.ts'
 import type { EngineResult } from './engine-result.ts'
 import { equationText } from './equation.ts'
+import { equationFieldText } from './equation-field.ts'
 import { ListNumbers } from './list-numbers.ts'
 import type { Parts, Relation } from './parts.ts'
 import { mainPart, parsePart, plainAddress, relationsOf } from './parts.ts'
 import { signOf, withSigns } from './sign-fonts.ts'
+import { placeNamed, withPlace } from './small-signs.ts'
 import { webPageText } from './web-page.ts'
 import type { XmlNode } from './xml.ts'
-import { attributeOf, childOf, elementsIn, textOf } from './xml.ts'
+import { attributeOf, childOf, childrenOf, elementsIn, textOf } from './xml.ts'
 
 /** What was taken out, what says how things look, and what only tells how a word is read. */
 const PASSED_OVER = new Set([
   'del',
   'moveFrom',
   'delText',
-  'instrText',
   'delInstrText',
   'rt',
   'pPr',
@@ -59,6 +60,8 @@ class Letter {
   readonly #parts: Parts
   readonly #context: Context
   readonly #notes = new Map<string, string>()
+  /** Of the field that has begun last, until its result comes. */
+  #instruction = ''
   /** Text boxes and diagrams, which follow the paragraph that they are tied to. */
   #beside: string[] = []
 
@@ -136,8 +139,10 @@ class Letter {
         return '\n'
       case 'noBreakHyphen':
         return '-'
-      case 'r':
-        return this.#words(node, attributeOf(childOf(node, 'rPr', 'rFonts') ?? node, 'ascii'))
+      case 'r': {
+        const words = this.#words(node, attributeOf(childOf(node, 'rPr', 'rFonts') ?? node, 'ascii'))
+        return withPlace(words, placeNamed(attributeOf(childOf(node, 'rPr', 'vertAlign') ?? node, 'val')))
+      }
       // The second is that of smileys.
       case 'sym':
       case 'symEx': {
@@ -152,8 +157,14 @@ class Letter {
         const kind = node.name.replace('Reference', '')
         return ` [${kind}: ${this.#notes.get(`${kind} ${attributeOf(node, 'id')}`) ?? ''}]`
       }
-      case 'fldChar':
-        return checkBox(node)
+      case 'instrText':
+        this.#instruction += textOf(node)
+        return ''
+      case 'fldChar': {
+        const instruction = this.#instruction
+        this.#instruction = ''
+        return attributeOf(node, 'fldCharType') === 'end' ? equationFieldText(instruction) : formField(node)
+      }
       case 'AlternateContent':
         return this.#words(chosen(node))
       case 'txbxContent':
@@ -186,8 +197,14 @@ function chosen(alternatives: XmlNode): XmlNode {
   return childOf(alternatives, 'Choice') ?? childOf(alternatives, 'Fallback') ?? alternatives
 }
 
-/** Of old forms, whose other fields stand in the text. */
-function checkBox(field: XmlNode): string {
+/** Boxes and lists of old forms, whose other fields stand in the text. */
+function formField(field: XmlNode): string {
+  const list = childOf(field, 'ffData', 'ddList')
+  if (list) {
+    const chosen = childOf(list, 'result') ?? childOf(list, 'default')
+    const entry = childrenOf(list, 'listEntry')[Number((chosen && attributeOf(chosen, 'val')) ?? 0)]
+    return (entry && attributeOf(entry, 'val')) ?? ''
+  }
   const box = childOf(field, 'ffData', 'checkBox')
   if (!box) return ''
   const state = childOf(box, 'checked') ?? childOf(box, 'default')

@@ -49,7 +49,7 @@ test('a sheet shows dates, times and shares of a hundred as people see them, and
       ].join('')}</row></sheetData></worksheet>`,
       'xl/comments.xml': '<comments><comment ref="A1"><text><r><t>Check this</t></r></text></comment></comments>',
       'xl/drawing.xml':
-        '<wsDr><sp><txBody><a:p><a:r><a:t>In the </a:t></a:r><a:r><a:t>box</a:t></a:r></a:p></txBody></sp></wsDr>',
+        '<wsDr><sp><txBody><a:p><a:r><a:t>In the </a:t></a:r><a:r><a:t>box</a:t></a:r></a:p></txBody></sp><graphicFrame><c:chart r:id="x"/></graphicFrame></wsDr>',
     },
     {
       'xl/_rels/workbook.xml.rels': [
@@ -66,9 +66,11 @@ test('a sheet shows dates, times and shares of a hundred as people see them, and
   const [sheet, gone] = readWorkbook(book)
   expect(sheet!.cells).toEqual([
     ['R&D', 'half bold', '', '', '', '', '', '', ''],
-    ['41', '#SPILL!', '2024年5月1日', '27:30', '12:12:14', '12.5%', '2024年5月1日', '2024-05-01', '0.3'],
+    ['41', '#SPILL!', '2024年5月1日', '27:30', '12:12:14', '13% [12.5%]', '2024年5月1日', '2024-05-01', '0.3'],
   ])
-  expect(sheet!.content).toMatch(/\[comment at A1: Check this\]\n\[text box: In the box\]$/)
+  expect(sheet!.content).toMatch(
+    /\[comment at A1: Check this\]\n\[text box: In the box\]\n\[chart or other embedded object: not read\]$/,
+  )
   expect(gone).toMatchObject({ sheetName: 'Gone', content: '' })
 })
 
@@ -100,11 +102,17 @@ const number = (row: number, value: number) => {
   return record(0x203, ...data)
 }
 
-test('the numbers of a chart in an old sheet take no place among its cells', () => {
-  const begin = record(0x809, 0, 6, 0x10, 0)
+test('a chart in an old workbook is named, and its numbers take no place among the cells', () => {
+  const [begin, beginChart] = [0x10, 0x20].map((kind) => record(0x809, 0, 6, kind, 0)) as [Buffer, Buffer]
   const end = record(0x0a)
-  const sheet = [begin, number(0, 12516), begin, number(0, 0), end, number(1, 7), end]
-  expect(readOldWorkbook(Buffer.concat(sheet))[0]!.cells).toEqual([['12516'], ['7']])
+  const chart = [beginChart, number(0, 0), end]
+  const read = (...records: Buffer[]) => readOldWorkbook(Buffer.concat(records))[0]!
+  const sheet = read(begin, number(0, 12516), ...chart, number(1, 7), end)
+  expect(sheet.cells).toEqual([['12516'], ['7']])
+  expect([sheet, read(...chart)].map(({ content }) => content)).toEqual([
+    '12516\n7\n[chart or other embedded object: not read]',
+    '[chart or other embedded object: not read]',
+  ])
 })
 
 test('formats that have no numbers yet are known by their order', () => {
@@ -278,8 +286,8 @@ test('letters of a font with signs are the ticks that people see, in a cell and 
   )
   expect(readWorkbook(book)[0]!.cells).toEqual([['R', '☑', '☑ Rest', '☐£5']])
 
-  const line = `<a:p><a:r><a:rPr><a:latin typeface="Wingdings"/></a:rPr><a:t>ü\u00a0</a:t></a:r><a:r><a:rPr><a:sym typeface="Symbol"/></a:rPr><a:t>5 \uf06dm</a:t></a:r></a:p>`
-  expect(paragraphsIn(parseXml(line))).toBe('✓\u00a05 μm')
+  const line = `<a:p><a:r><a:rPr><a:latin typeface="Wingdings"/></a:rPr><a:t>ü\u00a0</a:t></a:r><a:r><a:rPr><a:sym typeface="Symbol"/></a:rPr><a:t>5 \uf06dm</a:t></a:r><a:r><a:rPr baseline="30000"/><a:t>2</a:t></a:r></a:p>`
+  expect(paragraphsIn(parseXml(line))).toBe('✓\u00a05 μm²')
 })
 
 test('a sign of a font and a ticked box in an old letter are what they show', () => {

@@ -68,3 +68,15 @@ function operandBytes(bytes: Buffer, at: number, code: number): number {
   if (at + 4 > bytes.length) return 1
   return code === 0xd608 ? bytes.readUInt16LE(at + 2) + 1 : bytes[at + 2]! + 1
 }
+
+/** The last of a sorted list that begins there or before. */
+export function lastBefore<Item extends { start: number }>(items: readonly Item[], at: number): Item | undefined {
+  let low = 0
+  let high = items.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (items[middle]!.start <= at) low = middle + 1
+    else high = middle
+  }
+  return items[low - 1]
+}

@@ -1,10 +1,15 @@
 import type { Instruction } from './old-letter-formats.ts'
-import { formatsIn } from './old-letter-formats.ts'
+import { formatsIn, lastBefore } from './old-letter-formats.ts'
 import { isSignFont, signOf } from './sign-fonts.ts'
+import { withPlace } from './small-signs.ts'
 
 /** These say of letters that they stand for a sign of a font, and which font they have. */
 const SIGN = 0x6a09
 const FONT = 0x4a4f
+/** That somebody has taken them out, which others can still undo. */
+const DELETED = 0x0800
+/** That they stand above or below the line. */
+const PLACE = 0x2a48
 /** Where more is told of the letter: a picture, or a box of a form. */
 const MORE = 0x6a03
 /** Stands for such a thing. */
@@ -16,9 +21,11 @@ interface Run {
   sign?: string
   font?: string
   more?: number
+  isDeleted?: boolean
+  place?: 'above' | 'below'
 }
 
-/** Answers for a place in the file what shows there, when that is a sign of a font with others than letters. */
+/** Answers for a place in the file what shows there, where letters alone don't tell. */
 export function readSigns(
   letter: Buffer,
   table: Buffer,
@@ -30,13 +37,17 @@ export function readSigns(
     const said = readRun(instructions, fonts)
     if (Object.keys(said).length) runs.push({ start, end, ...said })
   }
-  const runAt = (place: number) => runs.find(({ start, end }) => start <= place && place < end)
-  return (sign, place) => {
-    if (sign === OBJECT) return checkBox(more, runAt(place())?.more)
+  runs.sort((one, other) => one.start - other.start)
+  return (sign, placeOf) => {
+    const place = runs.length ? placeOf() : -1
+    const found = lastBefore(runs, place)
+    const run = found && place < found.end ? found : undefined
+    if (run?.isDeleted) return ''
+    if (sign === OBJECT) return formField(more, run?.more)
     // Programs that know nothing of such a sign show a bracket.
-    if (sign === '(') return runAt(place())?.sign ?? sign
-    if (sign < '\uf000' || sign > '\uf0ff') return sign
-    return signOf(runAt(place())?.font ?? '', sign.charCodeAt(0))
+    if (sign === '(' && run?.sign) return run.sign
+    if (sign < '\uf000' || sign > '\uf0ff') return withPlace(sign, run?.place)
+    return signOf(run?.font ?? '', sign.charCodeAt(0))
   }
 }
 
@@ -47,21 +58,41 @@ function readRun(instructions: Iterable<Instruction>, fonts: readonly string[]):
       run.sign = signOf(fonts[operand.readUInt16LE(0)] ?? '', operand.readUInt16LE(2))
     }
     if (code === MORE && operand.length >= 4) run.more = operand.readUInt32LE(0)
+    if (code === DELETED && operand[0] === 1) run.isDeleted = true
+    if (code === PLACE && operand[0]) run.place = operand[0] === 1 ? 'above' : 'below'
     const font = code === FONT && operand.length >= 2 ? fonts[operand.readUInt16LE(0)] : undefined
     if (isSignFont(font)) run.font = font
   }
   return run
 }
 
-/** A box of a form is as its user has left it, or as it was made. */
-function checkBox(more: Buffer, place = more.length): string {
+/** A box or a list of a form is as its user has left it, or as it was made. */
+function formField(more: Buffer, place = more.length): string {
   if (place + 16 > more.length) return ''
   const form = more.subarray(place + more.readUInt16LE(place + 4))
-  if (form.length < 14) return ''
-  const left = (form.readUInt16LE(4) >> 2) & 0x1f
+  if (form.length < 16) return ''
+  const flags = form.readUInt16LE(4)
+  const left = (flags >> 2) & 0x1f
   const made = 14 + form.readUInt16LE(10) * 2
-  const isChecked = left === 25 ? form[made] === 1 : left === 1
-  return isChecked ? '☒' : '☐'
+  const state = left === 25 ? (form[made] ?? 0) : left
+  return (flags & 3) === LIST ? (entriesAt(form, made + 2)[state] ?? '') : state === 1 ? '☒' : '☐'
+}
+
+const LIST = 2
+
+/** Between what was chosen first and the entries of the list stand five texts, such as its help. */
+function entriesAt(form: Buffer, start: number): string[] {
+  let at = start
+  const readText = (more: number) => {
+    const end = at + 2 + (at + 2 <= form.length ? form.readUInt16LE(at) : 0) * 2
+    const text = form.toString('utf16le', at + 2, end)
+    at = end + more
+    return text
+  }
+  for (let text = 0; text < 5; text += 1) readText(2)
+  const count = at + 6 <= form.length ? form.readUInt16LE(at + 2) : 0
+  at += 6
+  return Array.from({ length: Math.min(count, 25) }, () => readText(0))
 }
 
 function readFonts(letter: Buffer, table: Buffer): string[] {

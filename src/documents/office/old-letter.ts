@@ -2,8 +2,9 @@ import { codePageOfLanguage, decodeText } from './code-pages.ts'
 import type { CompoundFile } from './compound-file.ts'
 import { UNREAD_OBJECT } from './drawn-text.ts'
 import type { EngineResult } from './engine-result.ts'
+import { equationFieldText } from './equation-field.ts'
 import type { Format, Instruction } from './old-letter-formats.ts'
-import { formatsIn } from './old-letter-formats.ts'
+import { formatsIn, lastBefore } from './old-letter-formats.ts'
 import { OBJECT, readSigns } from './old-letter-signs.ts'
 
 /** The first version that keeps its text in pieces, as all later ones do. */
@@ -129,23 +130,11 @@ function roleIn(instructions: Iterable<Instruction>): Role {
   return role
 }
 
-/** The last of a sorted list that begins there or before. */
-function lastBefore<Item extends { start: number }>(items: readonly Item[], at: number): Item | undefined {
-  let low = 0
-  let high = items.length
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (items[middle]!.start <= at) low = middle + 1
-    else high = middle
-  }
-  return items[low - 1]
-}
-
 interface Stretch {
   start: number
   end: number
   roleOf: (at: number) => Role
-  /** What shows there. */
+  /** What shows there; nothing for what was taken out. */
   signOf: (at: number, sign: string) => string
 }
 
@@ -178,8 +167,11 @@ function readText(text: string, { start, end, roleOf, signOf }: Stretch) {
       fields[fields.length - 1] = true
       const instruction = text.slice(text.lastIndexOf(FIELD_BEGIN, at) + 1, at)
       if (/^\s*EMBED\b/.test(instruction) && !fields.includes(false)) line += UNREAD_OBJECT
-    } else if (sign === FIELD_END) fields.pop()
-    else if (sign === OBJECT && /FORMCHECKBOX\s*$/.test(text.slice(Math.max(0, at - 20), at)))
+    } else if (sign === FIELD_END) {
+      const hasResult = fields.pop()
+      const isShown = hasResult === false && !fields.includes(false)
+      if (isShown) line += equationFieldText(text.slice(text.lastIndexOf(FIELD_BEGIN, at) + 1, at))
+    } else if (sign === OBJECT && /FORM(CHECKBOX|DROPDOWN)\s*$/.test(text.slice(Math.max(0, at - 20), at)))
       line += signOf(at, OBJECT)
     else if (fields.includes(false)) continue
     else if (sign === CELL_END && roleOf(at) === 'row-end') endRow()
@@ -191,7 +183,10 @@ function readText(text: string, { start, end, roleOf, signOf }: Stretch) {
       rows = undefined
       lines.push(line)
       line = ''
-    } else line += SIGNS[sign] ?? (sign < ' ' ? '' : signOf(at, sign))
+    } else if (sign >= ' ' || SIGNS[sign]) {
+      const shown = signOf(at, sign)
+      line += SIGNS[shown] ?? shown
+    }
   }
   if (cells.length) endRow()
   if (line) lines.push(line)

@@ -1,5 +1,6 @@
 import { decodeText } from './code-pages.ts'
 import type { CompoundFile } from './compound-file.ts'
+import { UNREAD_OBJECT } from './drawn-text.ts'
 import { openOldWorkbook } from './excel-password.ts'
 import { Grid } from './grid.ts'
 import { NumberFormats } from './shown-number.ts'
@@ -50,6 +51,9 @@ const ERRORS: Readonly<Record<number, string>> = {
   36: '#NUM!',
   42: '#N/A',
 }
+
+/** What begins, where it is one. */
+const CHART = 0x20
 
 /** All sheets of a workbook from before 2007, each as it shows its cells. */
 export function readOldWorkbook(file: CompoundFile | Uint8Array): Sheet[] {
@@ -132,15 +136,19 @@ class OldWorkbook {
   #sheetAt(place: number): { cells: string[][]; beside: string[] } {
     const grid = new Grid()
     const beside: string[] = []
-    let awaited: { row: number; column: number } | undefined
+    let awaited: { row: number; column: number; style: number } | undefined
     for (const { type, data, seams } of this.#recordsFrom(place)) {
+      if (type === RECORD.begin) {
+        beside.push(UNREAD_OBJECT)
+        continue
+      }
       if (type === RECORD.objectText) {
         const text = objectText(data, seams)
         if (text.trim()) beside.push(`[text box: ${text.trim()}]`)
         continue
       }
       if (type === RECORD.result || type === RECORD.olderResult) {
-        if (awaited) grid.add(awaited.row, awaited.column, this.#longText(data, 0))
+        if (awaited) grid.add(awaited.row, awaited.column, this.#shownText(this.#longText(data, 0), awaited.style))
         awaited = undefined
         continue
       }
@@ -152,8 +160,9 @@ class OldWorkbook {
       const column = data.readUInt16LE(2)
       const add = (text: string) => grid.add(row, column, text)
       const shown = (value: number, style = data.readUInt16LE(4)) => this.#numbers.show(value, this.#styles[style])
-      if (type === RECORD.sharedText) add(this.#signsIn(this.#texts[data.readUInt32LE(6)], data.readUInt16LE(4)))
-      else if (type === RECORD.text || type === RECORD.markedText) add(this.#longText(data, 6))
+      const addText = (text: string) => add(this.#shownText(text, data.readUInt16LE(4)))
+      if (type === RECORD.sharedText) addText(this.#signsIn(this.#texts[data.readUInt32LE(6)], data.readUInt16LE(4)))
+      else if (type === RECORD.text || type === RECORD.markedText) addText(this.#longText(data, 6))
       else if (type === RECORD.olderText) add(decodeText(data.subarray(8, 8 + data[7]!), this.#codePage))
       else if (type === RECORD.number) add(shown(data.readDoubleLE(6)))
       else if (type === RECORD.olderNumber) add(shown(data.readDoubleLE(7), 0))
@@ -166,12 +175,16 @@ class OldWorkbook {
       } else if (type === RECORD.formula || (RECORD.olderFormulas as readonly number[]).includes(type)) {
         const value = data.subarray(6, 14)
         if (value.readUInt16LE(6) !== 0xffff) add(shown(value.readDoubleLE(0)))
-        else if (value[0] === 0) awaited = { row, column }
+        else if (value[0] === 0) awaited = { row, column, style: data.readUInt16LE(4) }
         else if (value[0] === 1) add(value[2] ? 'TRUE' : 'FALSE')
         else if (value[0] === 2) add(ERRORS[value[2]!] ?? '#N/A')
       } else this.#learn(type, data)
     }
     return { cells: grid.rows(), beside }
+  }
+
+  #shownText(text: string, style: number): string {
+    return this.#numbers.showText(text, this.#styles[style])
   }
 
   /** What a text shows in a cell of this style. */
@@ -188,8 +201,8 @@ class OldWorkbook {
   }
 
   /**
-   * The records from a place to the end of what begins there. What begins and ends in between, such as a chart with
-   * numbers of its own, belongs to nobody else.
+   * The records from a place to the end of what begins there. What begins and ends in between has numbers of its own;
+   * of charts, also where one fills the sheet, there is nothing but their beginning.
    */
   *#recordsFrom(place: number): Generator<OldRecord> {
     let depth = 0
@@ -213,6 +226,10 @@ class OldWorkbook {
         if (depth === 1 && place === 0) {
           this.#isUnicode = type === RECORD.begin && pieces[0]!.readUInt16LE(0) >= 0x600
           this.#isCounting = type !== RECORD.begin
+        }
+        if (type === RECORD.begin && pieces[0]!.readUInt16LE(2) === CHART) {
+          yield { type, data: pieces[0]!, seams }
+          if (depth === 1) return
         }
       } else if (type === RECORD.end) {
         depth -= 1

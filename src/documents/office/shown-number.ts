@@ -32,7 +32,7 @@ const DATE_IDS: Readonly<Record<number, string>> = {
 /** Workbooks made on early Macs count their days from another one. */
 const DAYS_TO_1904 = 1462
 
-/** What a number means by its format alone: dates, times and percentages. Others keep all of their digits. */
+/** Cells as their sheet shows them. */
 export class NumberFormats {
   readonly #own = new Map<number, string>()
   readonly #known = new Map<number, string>()
@@ -44,23 +44,63 @@ export class NumberFormats {
     this.#own.set(id, pattern)
   }
 
+  /** With the full value beside it where the sheet hides some of that. */
   show(value: number, id = 0): string {
     const pattern = this.#patternOf(id)
+    if (pattern === 'General' || pattern === '@') return plain(value)
     if (isDateFormat(pattern)) {
       const days = value + (this.isFrom1904 ? DAYS_TO_1904 : 0)
       const shown = quietly(() => format(pattern, days))
       // A date that doesn't exist is shown as a row of these.
-      if (shown && !/^#+$/.test(shown)) return shown
+      if (!shown || /^#+$/.test(shown)) return plain(value)
+      return hidesYear(pattern, days) ? `${shown} [${format(DATE, days)}]` : shown
     }
-    return isPercentFormat(pattern) ? `${plain(value * 100)}%` : plain(value)
+    const full = isPercentFormat(pattern) ? `${plain(value * 100)}%` : plain(value)
+    const shown = shownBy(pattern, value)
+    if (!shown) return value ? full : ''
+    return tells(shown, full) || tells(shownBy(withoutWords(pattern), value), full) ? shown : `${shown} [${full}]`
+  }
+
+  /** A format may put words around a text, too. */
+  showText(text: string, id = 0): string {
+    const pattern = this.#patternOf(id)
+    const shown = text && pattern.includes('@') && pattern !== '@' ? shownBy(pattern, text) : ''
+    return shown.length > text.trim().length ? shown : text
   }
 
   #patternOf(id: number): string {
-    const builtIn = () => quietly(() => getFormatFromId(id, 'en')) ?? 'General'
-    const pattern = this.#known.get(id) ?? this.#own.get(id) ?? DATE_IDS[id] ?? builtIn()
-    this.#known.set(id, pattern)
-    return pattern
+    const known = this.#known.get(id)
+    if (known !== undefined) return known
+    // Each place has its own currency in these, and the workbook doesn't say which.
+    const builtIn = () => quietly(() => getFormatFromId(id, 'en'))?.replaceAll('$', '') ?? 'General'
+    const pattern = (this.#own.get(id) ?? DATE_IDS[id] ?? builtIn()).replaceAll('G/通用格式', 'General')
+    // A currency brings no commas of its own country along.
+    const plainPattern = isDateFormat(pattern) ? pattern : pattern.replace(/\[\$([^\]-]*)-[^\]]*\]/g, '[$$$1]')
+    this.#known.set(id, plainPattern)
+    return plainPattern
   }
+}
+
+/** Many lists say "15 March" of a whole date. Hours may also count on over days. */
+function hidesYear(pattern: string, days: number): boolean {
+  return days > 366 && !/\[[hms]+\]/i.test(pattern) && !/[ye]/i.test(withoutWords(pattern))
+}
+
+function shownBy(pattern: string, value: number | string): string {
+  return (quietly(() => format(pattern, value)) ?? '').replace(/\s+/g, ' ').trim()
+}
+
+/** Digits may also stand in a unit, as in m2. */
+function withoutWords(pattern: string): string {
+  return pattern.replace(/"[^"]*"|\\.|\[\D[^\]]*\]/g, '')
+}
+
+/** Whether all of the value can be seen. What shows no digits at all stands for yes or no. */
+function tells(shown: string, full: string): boolean {
+  const isSigned = !full.startsWith('-') || /[-−(△▲]/.test(shown)
+  const number = shown.replace(/[^\d.]/g, '')
+  const isFlag = !number && Math.abs(Number.parseFloat(full)) <= 1 && !full.includes('.')
+  return isSigned && (isFlag || Number(number) === Math.abs(Number.parseFloat(full)))
 }
 
 /** Without the digits that only come from reckoning in twos. */

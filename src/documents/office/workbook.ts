@@ -1,10 +1,11 @@
-import { diagramText, paragraphsIn } from './drawn-text.ts'
+import { diagramText, hasChart, paragraphsIn, UNREAD_OBJECT } from './drawn-text.ts'
 import type { EnginePage } from './engine-result.ts'
 import { Grid } from './grid.ts'
 import type { Parts, Relation } from './parts.ts'
 import { mainPart, parsePart, plainAddress, readPart, relationsOf } from './parts.ts'
 import { NumberFormats } from './shown-number.ts'
 import { withSigns } from './sign-fonts.ts'
+import { placeNamed, withPlace } from './small-signs.ts'
 import { attributeOf, childOf, childrenOf, elementsIn, parseXml, textOf, unescapeXml } from './xml.ts'
 
 export interface Sheet extends Pick<EnginePage, 'pageNumber' | 'content'> {
@@ -93,13 +94,16 @@ function readTexts(xml: string): CellText[] {
 function joinedText(xml: string): CellText {
   // How words are read is not part of them.
   const words = xml.includes('rPh') ? xml.replace(/<(?:\w+:)?rPh\b.*?<\/(?:\w+:)?rPh>/gs, '') : xml
-  if (!words.includes('rFont')) return { text: piecesOf(words) }
+  if (!/rFont|vertAlign/.test(words)) return { text: piecesOf(words) }
   const runs = words.split(/<(?:\w+:)?r\b[^>]*>/).map((run) => {
-    const font = /<(?:\w+:)?rFont\b([^>]*)>/.exec(run)?.[1]
-    return { text: piecesOf(run), font: font && attributeOf({ attributes: font }, 'val') }
+    const said = (name: string) => {
+      const attributes = new RegExp(`<(?:\\w+:)?${name}\\b([^>]*)>`).exec(run)?.[1]
+      return attributes && attributeOf({ attributes }, 'val')
+    }
+    return { text: withPlace(piecesOf(run), placeNamed(said('vertAlign'))), font: said('rFont') }
   })
   const first = runs.findIndex(({ font }) => font)
-  const plain = runs.slice(0, first).reduce((length, { text }) => length + text.length, 0)
+  const plain = runs.slice(0, first < 0 ? undefined : first).reduce((length, { text }) => length + text.length, 0)
   return { text: runs.map(({ text, font }) => withSigns(text, font)).join(''), plain }
 }
 
@@ -139,11 +143,11 @@ function readSheet(xml: string, { texts, numbers, formats, fonts, isToCalculate 
       if (formula && (isOpen || (isUncalculated && value === '0'))) return `=${unescapeXml(formula)}`
       const style = Number(attributeOf(cell, 's') ?? 0)
       const words = type === 'inlineStr' ? joinedText(inside) : type === 's' && texts[Number(value)]
-      if (words) return withSigns(words.text, fonts[style], words.plain)
+      if (words) return numbers.showText(withSigns(words.text, fonts[style], words.plain), formats[style])
       if (type === 's') return ''
       if (type === 'b') return value.trim() === '1' ? 'TRUE' : value && 'FALSE'
       const number = Number(value)
-      if (type === 'str') return withSigns(value, fonts[style])
+      if (type === 'str') return numbers.showText(withSigns(value, fonts[style]), formats[style])
       if (type === 'e' || type === 'd' || !value.trim() || Number.isNaN(number)) return value
       return numbers.show(number, formats[style])
     }
@@ -163,7 +167,7 @@ function linksIn(xml: string, relations: readonly Relation[], cells: readonly st
   })
 }
 
-/** Remarks at cells, text boxes and diagrams. */
+/** Remarks at cells, text boxes and diagrams, and that there are charts. */
 function besideCells(parts: Parts, relations: readonly Relation[]): string[] {
   const partsOf = (type: string) => relations.filter((relation) => relation.type === type).map(({ part }) => part)
   const threads = partsOf('threadedComment').flatMap((part) => [
@@ -174,18 +178,16 @@ function besideCells(parts: Parts, relations: readonly Relation[]): string[] {
     : partsOf('comments')
         .flatMap((part) => [...elementsIn(parsePart(parts, part), 'comment')])
         .map((remark) => [attributeOf(remark, 'ref'), Array.from(elementsIn(remark, 't'), textOf).join('')])
-  const boxes = partsOf('drawing').flatMap((part) => {
-    const drawing = parseXml(readPart(parts, part))
-    return [
-      ...Array.from(elementsIn(drawing, 'txBody'), paragraphsIn),
-      ...Array.from(elementsIn(drawing, 'graphicFrame'), (frame) =>
-        diagramText(parts, relationsOf(parts, part), frame),
-      ),
-    ]
-  })
+  const drawings = partsOf('drawing').map((part) => ({ part, drawing: parseXml(readPart(parts, part)) }))
+  const boxes = drawings.flatMap(({ part, drawing }) => [
+    ...Array.from(elementsIn(drawing, 'txBody'), paragraphsIn),
+    ...Array.from(elementsIn(drawing, 'graphicFrame'), (frame) => diagramText(parts, relationsOf(parts, part), frame)),
+  ])
+  const frames = drawings.flatMap(({ drawing }) => [...elementsIn(drawing, 'graphicFrame')])
   return [
     ...remarks.filter(([, text]) => text?.trim()).map(([cell, text]) => `[comment at ${cell}: ${text!.trim()}]`),
     ...boxes.filter((text) => text.trim()).map((text) => `[text box: ${text.trim()}]`),
+    ...frames.filter(hasChart).map(() => UNREAD_OBJECT),
   ]
 }
 
