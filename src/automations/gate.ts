@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { WriteQueue } from 'durable-files'
 import type { AutomationIdentity } from 'kvr-plugin-velquarin-provider'
 import type { ApprovalStorage, AutomationApproval } from './approval.ts'
 import { AutomationIdentitySchema } from './approval.ts'
@@ -64,7 +65,7 @@ export class AutomationGate {
   /** The record may hold a revision. */
   #hasGrant = false
 
-  #writes: Promise<unknown> = Promise.resolve()
+  readonly #writes = new WriteQueue()
   #activation: Promise<unknown> = Promise.resolve()
   #activating: string | undefined
 
@@ -162,10 +163,10 @@ export class AutomationGate {
     }
     this.#hasGrant = true
     try {
-      await this.#inTurn(() => this.#approve(identity, revision, check))
+      await this.#writes.run(() => this.#approve(identity, revision, check))
       check()
     } catch (error) {
-      await settled(() => this.#writes)
+      await this.#writes.idle()
       throw error
     }
     return this.snapshot()
@@ -179,7 +180,7 @@ export class AutomationGate {
     this.#controller.abort()
     this.#tell()
     await this.ready
-    await settled(() => this.#writes)
+    await this.#writes.idle()
   }
 
   async #load(): Promise<void> {
@@ -262,7 +263,7 @@ export class AutomationGate {
     if (!this.#hasGrant) return
     this.#hasGrant = false
     const lastConfirmed = this.#lastConfirmed
-    this.#inTurn(() => this.#save({ version: 1, lastConfirmed })).catch(() => undefined)
+    this.#writes.run(() => this.#save({ version: 1, lastConfirmed })).catch(() => undefined)
   }
 
   async #save(approval: AutomationApproval): Promise<void> {
@@ -275,13 +276,6 @@ export class AutomationGate {
       this.#tell()
       throw error
     }
-  }
-
-  /** The record is written in the order of what has happened. */
-  #inTurn(work: () => Promise<void>): Promise<void> {
-    const writing = this.#writes.then(work)
-    this.#writes = writing.catch(() => undefined)
-    return writing
   }
 
   #tell(): void {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import type {} from '@kestrove-ai/kvr-settings'
 import type { Context, Live } from '@kestrove-ai/ravlin'
+import { WriteQueue } from 'durable-files'
 import { z } from 'zod'
 import type { AutomationRun } from './history.ts'
 import { AutomationHistory } from './history.ts'
@@ -55,7 +56,7 @@ export class AutomationStore {
   readonly #changed: () => void
   readonly #historyFile: string
   #read: { definitions?: unknown[]; tasks: AutomationDefinition[] } = { tasks: [] }
-  #last: Promise<unknown> = Promise.resolve()
+  readonly #writes = new WriteQueue()
   readonly #unsaved: AutomationRun[] = []
   #saving: Promise<void> | undefined
   isClosed = false
@@ -91,13 +92,11 @@ export class AutomationStore {
 
   /** Runs the work once everything before it has ended. `insert`, `replace` and the claims belong in here. */
   write<T>(work: () => Promise<T>): Promise<T> {
-    const writing = this.#last.then(async () => {
+    return this.#writes.run(async () => {
       await this.ready
       this.assertOpen()
       return work()
     })
-    this.#last = writing.catch(() => undefined)
-    return writing
   }
 
   /** The same for work with claims. Another application on this home would take one that is being made for a dead one. */
@@ -165,7 +164,7 @@ export class AutomationStore {
   async close(): Promise<void> {
     this.isClosed = true
     await this.ready.catch(() => undefined)
-    await this.#last
+    await this.#writes.idle()
     await this.history.close()
     await this.locks.releaseAll()
   }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { appendFile, lstat, open, readdir, readFile, rename, rm, truncate } from 'node:fs/promises'
 import path from 'node:path'
+import { WriteQueue } from 'durable-files'
 import { makePrivateFolder, PRIVATE_FILE } from '../common/private-file.ts'
 import { isMissing } from '../common/regular-file.ts'
 
@@ -74,7 +75,7 @@ export class SessionRequestDiagnostics {
   /** How many there are, once that was looked at. */
   #files: number | undefined
   #waiting = 0
-  #last: Promise<unknown> = Promise.resolve()
+  readonly #queue = new WriteQueue()
 
   constructor(directory: string, segmentBytes = SEGMENT_BYTES) {
     this.#directory = directory
@@ -90,7 +91,8 @@ export class SessionRequestDiagnostics {
     }
     const line = diagnosticLine(observation)
     this.#waiting += 1
-    this.#inTurn(() => this.#write(sessionId, line, observation.time))
+    this.#queue
+      .run(() => this.#write(sessionId, line, observation.time))
       .catch(() => remember(this.#failed, sessionId))
       .finally(() => {
         this.#waiting -= 1
@@ -99,12 +101,12 @@ export class SessionRequestDiagnostics {
 
   /** With everything that was recorded before. */
   snapshot(sessionId: string): Promise<RequestDiagnostics> {
-    return this.#inTurn(() => this.#read(sessionId))
+    return this.#queue.run(() => this.#read(sessionId))
   }
 
   /** For a session that is deleted for good. */
   forget(sessionId: string): Promise<void> {
-    return this.#inTurn(async () => {
+    return this.#queue.run(async () => {
       this.#failed.delete(sessionId)
       this.#overflowed.delete(sessionId)
       const { current, previous } = this.#filesOf(sessionId)
@@ -113,13 +115,7 @@ export class SessionRequestDiagnostics {
   }
 
   async flush(): Promise<void> {
-    await this.#inTurn(async () => undefined)
-  }
-
-  #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const done = this.#last.then(work)
-    this.#last = done.catch(() => undefined)
-    return done
+    await this.#queue.idle()
   }
 
   async #write(sessionId: string, line: string, time: unknown): Promise<void> {

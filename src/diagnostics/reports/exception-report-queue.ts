@@ -1,4 +1,5 @@
 import { createHmac } from 'node:crypto'
+import { WriteQueue } from 'durable-files'
 import { type ReportSnapshotState, type StoredExceptionReport, safeRetryCount } from './exception-report.ts'
 import type { FileExceptionReportStorage } from './exception-report-storage.ts'
 
@@ -27,15 +28,17 @@ export class ExceptionReportQueue {
   readonly #wanted = Promise.withResolvers<void>()
   #isWanted = false
   #salt = ''
-  #last: Promise<unknown>
+  readonly #writes = new WriteQueue()
 
   /** Reads next to nothing: a thousand reports would hold up the start of the application. */
   constructor(options: QueueOptions) {
     this.#options = options
-    this.#last = this.#open().catch(() => {
-      this.isOpen = false
-      options.failed()
-    })
+    this.#writes
+      .run(() => this.#open())
+      .catch(() => {
+        this.isOpen = false
+        options.failed()
+      })
   }
 
   get isSalted(): boolean {
@@ -57,19 +60,17 @@ export class ExceptionReportQueue {
 
   /** The same for what can wait until somebody needs the reports. */
   changeOnceOpen<T>(work: () => Promise<T>): Promise<T | undefined> {
-    const done = this.#last
-      .then(() => (this.isOpen ? work() : undefined))
+    return this.#writes
+      .run(() => (this.isOpen ? work() : undefined))
       .catch(() => {
         this.#options.failed()
         return undefined
       })
-    this.#last = done
-    return done
   }
 
   /** Settles when everything that anybody waits for is written. */
   async idle(): Promise<void> {
-    if (this.#isWanted) await this.#last
+    if (this.#isWanted) await this.#writes.idle()
   }
 
   get(id: string): StoredExceptionReport | undefined {

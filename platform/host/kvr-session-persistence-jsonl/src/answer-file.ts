@@ -3,6 +3,7 @@ import { grownPart } from '@kestrove-ai/kvr-api-remotes'
 import type { AnswerUnderWay } from '@kestrove-ai/kvr-session'
 import { AnswerGrowth, readSessionEvent } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
+import { WriteQueue } from 'durable-files'
 import { parseLine } from './stored-log.ts'
 
 /** What a crash may cost. */
@@ -18,7 +19,7 @@ export class AnswerFile {
   #growth: AnswerGrowth | undefined
   #answer: AnswerUnderWay | undefined
   #timer: NodeJS.Timeout | undefined
-  #writing: Promise<void> = Promise.resolve()
+  readonly #writes = new WriteQueue()
 
   constructor(file: string, logger: Logger) {
     this.#file = file
@@ -65,11 +66,11 @@ export class AnswerFile {
 
   async close(): Promise<void> {
     clearTimeout(this.#timer)
-    await this.#writing
+    await this.#writes.idle()
   }
 
   #inTurn(work: () => Promise<void>): void {
-    this.#writing = this.#writing.then(work).catch((error) => {
+    this.#writes.run(work).catch((error) => {
       // The next attempt begins with the first word.
       this.#growth = undefined
       this.#logger.warn(`${this.#file} could not be written:`, error)

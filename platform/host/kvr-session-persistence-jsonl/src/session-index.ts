@@ -3,7 +3,7 @@ import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { SessionInfo } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
-import { AddedLines, syncFolder } from 'durable-files'
+import { AddedLines, syncFolder, WriteQueue } from 'durable-files'
 
 const MARK = '.opened'
 
@@ -27,7 +27,7 @@ export class SessionIndex {
   readonly #logger: Logger
   #waiting: Listed[] = []
   #adding: Promise<void> | undefined
-  #writing: Promise<unknown> = Promise.resolve()
+  readonly #writes = new WriteQueue()
 
   constructor(root: string, logger: Logger) {
     this.#root = root
@@ -61,7 +61,7 @@ export class SessionIndex {
 
   /** Replaces the list. */
   write(known: ReadonlyMap<string, Listed>): Promise<void> {
-    return this.#inTurn(async () => {
+    return this.#writes.run(async () => {
       const text = JSON.stringify(Object.fromEntries(known))
       await writeFileAtomic(this.#file, text, { mode: 0o600, dirMode: 0o700 })
       await this.#added.begin(text)
@@ -71,7 +71,7 @@ export class SessionIndex {
   /** Those that come while others are written are written together. */
   add(listed: Listed): Promise<void> {
     this.#waiting.push(listed)
-    this.#adding ??= this.#inTurn(async () => {
+    this.#adding ??= this.#writes.run(async () => {
       const added = this.#waiting
       this.#waiting = []
       this.#adding = undefined
@@ -103,12 +103,6 @@ export class SessionIndex {
 
   async unmark(id: string): Promise<void> {
     await rm(this.#markOf(id), { force: true, maxRetries: 5 })
-  }
-
-  #inTurn(work: () => Promise<void>): Promise<void> {
-    const done = this.#writing.then(work)
-    this.#writing = done.catch(() => undefined)
-    return done
   }
 
   #markOf(id: string): string {

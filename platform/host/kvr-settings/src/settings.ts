@@ -4,6 +4,7 @@ import { loadOverlayPatches, saveOverride } from '@kestrove-ai/kvr-app-boot'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { LoaderEntry, LoaderPatch } from '@kestrove-ai/ravlin-plugin-loader'
 import { expressionsIn } from '@kestrove-ai/ravlin-plugin-loader'
+import { WriteQueue } from 'durable-files'
 
 type Values = Record<string, unknown>
 
@@ -33,7 +34,7 @@ export class SettingsService {
   readonly #ctx: Context
   /** By namespace, as the document was last read: people edit it while the host runs. */
   #user: Map<string, Values>
-  #last: Promise<unknown> = Promise.resolve()
+  readonly #writes = new WriteQueue()
 
   constructor(ctx: Context, documentPath: string) {
     this.#ctx = ctx
@@ -81,9 +82,7 @@ export class SettingsService {
    */
   async update(ns: string, patch: Values | ((user: Readonly<Values>) => Values), revision?: string): Promise<void> {
     const change = typeof patch === 'function' ? patch : checked(structuredClone(patch))
-    const stored = this.#last.then(() => this.#store({ ns, change, revision }))
-    this.#last = stored.catch(() => undefined)
-    const { applied, undo } = await stored
+    const { applied, undo } = await this.#writes.run(() => this.#store({ ns, change, revision }))
     // Outside the queue: a plugin that loads anew may change settings itself, and wait for that.
     try {
       await applied
