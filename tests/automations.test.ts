@@ -105,6 +105,5 @@ test('quitting while a task runs is no sign-out: the approval stays, and nobody 
   const second = await start()
   await second.healthy()
   const errors = await Promise.all(ids.map(async (id) => (await ask(second, `action=runs&id=${id}`)).runs[0].error))
-  // Either the run itself or the next start writes down how it ended.
-  for (const error of errors) expect(error).toMatch(/^应用已退出|^automation execution interrupted/)
+  for (const error of errors) expect(error).toMatch('automation execution interrupted')
 })

@@ -60,15 +60,12 @@ test('runs of a task that follow each other share a row, but for those that have
   await expect.poll(rows).toEqual(['automation-0', ...folded.slice(2)])
 
   // What stands behind a row goes with it, and nothing gets between.
-  const drop = (from: RegExp, to: RegExp, y: number) =>
-    userEvent.dragAndDrop(row(from).first(), row(to).first(), { targetPosition: { x: 60, y } })
-  await drop(/Mail/, /Rates/, 25)
-  await drop(/Rates/, /Mail/, 25)
-  expect(view.getSnapshot().sessionOrderByAccount.__flat_session_order__).toEqual([
-    'automation-5',
-    ...ids(runs).slice(0, 5),
-    ...ids(all).slice(6),
-  ])
+  const below = { targetPosition: { x: 60, y: 25 } }
+  await userEvent.dragAndDrop(row(/Rates/).last(), row(/Rates/).first(), below)
+  await userEvent.dragAndDrop(row(/Rates/).first(), row(/Mail/), below)
+  const [first, others] = [ids(all).slice(0, 5), ids(all).slice(6, -1)]
+  const order = ['own-1', 'automation-5', ...first, ...others]
+  expect(view.getSnapshot().sessionOrderByAccount.__flat_session_order__).toEqual(order)
 })
 
 test('workspaces stand below the folder around theirs, and the conversation that is open shows by itself', async () => {

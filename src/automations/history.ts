@@ -30,6 +30,9 @@ export interface AutomationRunPage {
   nextCursor: string | null
 }
 
+/** Why a run failed that was at work when its host ended. */
+export const RUN_INTERRUPTED = 'automation execution interrupted; dispatch was not replayed'
+
 type Connect = (file: string) => DatabaseSync
 
 const LONGEST_CURSOR = 2048
@@ -144,15 +147,22 @@ export class AutomationHistory {
     const running = await this.#all<{ id: string }>("SELECT id FROM runs WHERE status = 'running'")
     const abandoned = running.flatMap(({ id }) => (isHeld(id) ? [] : id))
     if (!abandoned.length) return
-    const reason = 'automation execution interrupted; dispatch was not replayed'
     // One may have ended while its lock was looked at.
     const where = "WHERE status = 'running' AND id IN (SELECT value FROM json_each(?))"
-    await this.#run(`${FAIL_RUNS} ${where}`, now(), reason, JSON.stringify(abandoned))
+    await this.#run(`${FAIL_RUNS} ${where}`, now(), RUN_INTERRUPTED, JSON.stringify(abandoned))
   }
 
   async removeSession(sessionId: string): Promise<void> {
     const forget = "UPDATE runs SET sessionId = NULL, value = json_set(value, '$.sessionId', NULL) WHERE sessionId = ?"
     await this.#run(forget, sessionId)
+  }
+
+  /** The newest run of each of these tasks. */
+  async latest(taskIds: readonly string[]): Promise<AutomationRun[]> {
+    const newest = 'SELECT id FROM runs WHERE automationId = task.value ORDER BY startedAt DESC, id DESC LIMIT 1'
+    const select = `SELECT value FROM runs WHERE id IN (SELECT (${newest}) FROM json_each(?) AS task)`
+    const rows = await this.#all<{ value: string }>(select, JSON.stringify(taskIds))
+    return rows.map(({ value }) => JSON.parse(value))
   }
 
   async page(taskId: string, cursor?: string, limit = 20): Promise<AutomationRunPage> {

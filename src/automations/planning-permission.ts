@@ -7,7 +7,7 @@ type Tasks = Pick<DesktopAutomationService, 'preview' | 'pluginTargets'>
 
 const TIME = { year: 'numeric', month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' } as const
 
-/** Nobody is asked again when a task runs, so the user sees all of it before: what will be done, where and when. */
+/** Nobody looks on when a task runs, so the user sees all of it before: what will be done, where and when. */
 export async function permissionToPlan(
   ctx: Context,
   tasks: Tasks,
@@ -29,8 +29,8 @@ export async function permissionToPlan(
     : { en: `Plan the task “${title}”`, zh: `新建任务“${title}”` }
   return {
     displayReason: {
-      en: `${reason.en}, which then runs without asking: ${detail}`,
-      zh: `${reason.zh}，之后将自动运行，不再询问：${detail}`,
+      en: `${reason.en}, which then runs by itself and may ask again: ${detail}`,
+      zh: `${reason.zh}，之后将自动运行，运行时可能再次询问：${detail}`,
     },
     detail,
   }

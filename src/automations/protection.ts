@@ -2,6 +2,7 @@ import type { Context } from '@kestrove-ai/ravlin'
 import type { BarrierGate } from './barrier.ts'
 import { mountAutomationBarrier } from './barrier.ts'
 import type { AutomationGateLease } from './gate.ts'
+import { RUN_INTERRUPTED } from './history.ts'
 import { isHostEnding } from './host-end.ts'
 
 /** Also found by another version of this module, which may come while the host runs. */
@@ -22,7 +23,6 @@ interface Binding {
 type Host = Context & { [PROTECTION]?: Protection }
 
 const CHANGED = '自动化执行保护已变化，任务已暂停。'
-const HOST_ENDS = '应用已退出，本次任务中断。'
 
 /**
  * Puts the host's agents behind the gate until the answer is called. What tasks have started may still report after
@@ -61,7 +61,7 @@ function protect(host: Host): Protection {
   const protection: Protection = { listeners: new Set(), binding: undefined, ready: Promise.resolve() }
   host[PROTECTION] = protection
   const end = () => {
-    protection.binding?.ended.abort(new Error(HOST_ENDS))
+    protection.binding?.ended.abort(new Error(RUN_INTERRUPTED))
     delete host[PROTECTION]
   }
   host.effect(() => end, 'desktop Host automatic protection lifetime')

@@ -24,6 +24,7 @@ test('the page lists, makes, changes, runs and deletes tasks', async () => {
   const [, { run }] = (await post(`action=run&id=${id}`)) as [number, { run: { id: string } }]
   expect(run).toMatchObject({ status: 'completed', title: 'Later' })
   expect(await get(`action=runs&id=${id}&limit=1`)).toEqual([200, { runs: [run], nextCursor: null }])
+  expect(await get()).toMatchObject([200, { latest: [run] }])
   expect(await post(`action=cancel-run&id=${id}&runId=${run.id}`)).toMatchObject([
     409,
     { error: expect.stringMatching('刷新运行历史') },

@@ -71,13 +71,15 @@ async function read(automations: DesktopAutomationService, action: string, asked
   }
 }
 
-function listing(automations: DesktopAutomationService) {
+async function listing(automations: DesktopAutomationService) {
   const obstacles = automations.obstacles()
+  const latest = await automations.latestRuns()
   const { length } = Object.keys(obstacles)
   return {
     definitions: automations.list(),
     execution: automations.executionState(),
     ...(length && { obstacles }),
+    ...(latest.length && { latest }),
   }
 }
 

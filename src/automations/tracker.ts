@@ -3,6 +3,7 @@ import type { SessionEvent, TurnEndReason, UserMessage } from '@kestrove-ai/kvr-
 import type { Context } from '@kestrove-ai/ravlin'
 import { messageOf } from '../common/message-of.ts'
 import { Releases } from '../common/releases.ts'
+import { RUN_INTERRUPTED } from './history.ts'
 
 declare module '@kestrove-ai/ravlin' {
   interface Events {
@@ -171,7 +172,7 @@ function outcomeOf(reason: TurnEndReason): AutomationRunOutcome {
     case 'completed':
       return { status: 'completed', error: null }
     case 'aborted':
-      return { status: 'cancelled', error: null }
+      return reason.interrupted ? failed(RUN_INTERRUPTED) : { status: 'cancelled', error: null }
     case 'error':
       return failed(reason.error.message)
     default:

@@ -12,11 +12,14 @@ export const de: Sentences = {
   'Change a file from which other programs take commands:':
     'Eine Datei ändern, aus der andere Programme Befehle nehmen:',
   'Read the web page': 'Diese Webseite lesen',
-  'Plan the task “{title}”, which then runs without asking:':
-    'Aufgabe „{title}“ planen, die dann ohne Rückfrage läuft:',
+  'Type into a page of {site}:': 'In eine Seite von {site} eingeben:',
+  'Program the site “{name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site:':
+    'Die Website „{name}“ programmieren? Was Agenten dort schreiben, läuft sofort auf diesem Computer und kann Ihre Dateien lesen und das Netzwerk nutzen. Für diese Website wird nur einmal gefragt:',
+  'Plan the task “{title}”, which then runs by itself and may ask again:':
+    'Aufgabe „{title}“ planen, die dann von selbst läuft und wieder fragen kann:',
   'Save the task “{title}”, which does not run for now:': 'Die Aufgabe „{title}“ speichern, die vorerst nicht läuft:',
-  'Change the task “{saved}” to “{title}”, which then runs without asking:':
-    'Aufgabe „{saved}“ in „{title}“ ändern, die dann ohne Rückfrage läuft:',
+  'Change the task “{saved}” to “{title}”, which then runs by itself and may ask again:':
+    'Aufgabe „{saved}“ in „{title}“ ändern, die dann von selbst läuft und wieder fragen kann:',
   'Delete the task:': 'Aufgabe löschen:',
   'No language model is set up yet. Add one in the settings.':
     'Es ist noch kein Sprachmodell eingerichtet. Fügen Sie in den Einstellungen eines hinzu.',
@@ -108,6 +111,15 @@ export const de: Sentences = {
   'ENAMETOOLONG: {what}': 'Der Name ist zu lang.',
   'ENOSPC: {what}': 'Der Datenträger ist voll.',
   'EISDIR: {what}': 'Hier ist ein Ordner, wo eine Datei sein sollte.',
+  'automation execution interrupted; dispatch was not replayed': 'Velquarin wurde beendet, bevor sie fertig war.',
+  'automation claim interrupted before dispatch': 'Velquarin wurde beendet, bevor sie begann.',
+  'selected workspace is no longer authorized': 'Ihr Arbeitsbereich wurde entfernt.',
+  'target conversation is not live': 'Ihre Unterhaltung lässt sich nicht öffnen.',
+  'automation was modified or disabled before the scheduled run started':
+    'Die Aufgabe wurde vor dem Beginn geändert oder pausiert.',
+  'automation not found': 'Diese Aufgabe wurde gelöscht.',
+  'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true':
+    'Es gibt schon eine Aufgabe, die dasselbe tut.',
   'This conversation is being deleted.': 'Diese Unterhaltung wird gerade gelöscht.',
   'A title needs at least one character.': 'Ein Titel braucht mindestens ein Zeichen.',
   'A workspace needs a title.': 'Ein Arbeitsbereich braucht einen Titel.',

@@ -11,5 +11,14 @@ export const en = {
   'ENAMETOOLONG: {what}': 'The name is too long.',
   'ENOSPC: {what}': 'The disk is full.',
   'EISDIR: {what}': 'There is a folder where a file should be.',
+  'automation execution interrupted; dispatch was not replayed': 'Velquarin ended before it was done.',
+  'automation claim interrupted before dispatch': 'Velquarin ended before it began.',
+  'selected workspace is no longer authorized': 'Its workspace was removed.',
+  'target conversation is not live': 'Its conversation cannot be opened.',
+  'automation was modified or disabled before the scheduled run started':
+    'The task was changed or paused before it began.',
+  'automation not found': 'This task was deleted.',
+  'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true':
+    'There is a task already that does the same.',
   '{app}: cannot read {file}: {problem}': '{file} cannot be read: {problem}',
 }

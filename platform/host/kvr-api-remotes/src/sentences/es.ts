@@ -12,11 +12,14 @@ export const es: Sentences = {
   'Change a file from which other programs take commands:':
     'Cambiar un archivo del que otros programas toman comandos:',
   'Read the web page': 'Leer la página web',
-  'Plan the task “{title}”, which then runs without asking:':
-    'Programar la tarea «{title}», que después se ejecuta sin preguntar:',
+  'Type into a page of {site}:': 'Escribir en una página de {site}:',
+  'Program the site “{name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site:':
+    '¿Programar el sitio «{name}»? Lo que los agentes escriben ahí se ejecuta enseguida en este equipo y puede leer sus archivos y usar la red. Solo se pregunta una vez por este sitio:',
+  'Plan the task “{title}”, which then runs by itself and may ask again:':
+    'Programar la tarea «{title}», que después se ejecuta sola y puede volver a preguntar:',
   'Save the task “{title}”, which does not run for now:': 'Guardar la tarea «{title}», que por ahora no se ejecuta:',
-  'Change the task “{saved}” to “{title}”, which then runs without asking:':
-    'Cambiar la tarea «{saved}» a «{title}», que después se ejecuta sin preguntar:',
+  'Change the task “{saved}” to “{title}”, which then runs by itself and may ask again:':
+    'Cambiar la tarea «{saved}» a «{title}», que después se ejecuta sola y puede volver a preguntar:',
   'Delete the task:': 'Eliminar la tarea:',
   'No language model is set up yet. Add one in the settings.':
     'Aún no hay ningún modelo de lenguaje. Añade uno en los ajustes.',
@@ -107,6 +110,15 @@ export const es: Sentences = {
   'ENAMETOOLONG: {what}': 'El nombre es demasiado largo.',
   'ENOSPC: {what}': 'El disco está lleno.',
   'EISDIR: {what}': 'Aquí hay una carpeta y no un archivo.',
+  'automation execution interrupted; dispatch was not replayed': 'Velquarin se cerró antes de que terminara.',
+  'automation claim interrupted before dispatch': 'Velquarin se cerró antes de que empezara.',
+  'selected workspace is no longer authorized': 'Se quitó su espacio de trabajo.',
+  'target conversation is not live': 'No se puede abrir su conversación.',
+  'automation was modified or disabled before the scheduled run started':
+    'La tarea se cambió o se pausó antes de empezar.',
+  'automation not found': 'Esta tarea se eliminó.',
+  'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true':
+    'Ya hay una tarea que hace lo mismo.',
   'This conversation is being deleted.': 'Esta conversación se está eliminando.',
   'A title needs at least one character.': 'Un título necesita al menos un carácter.',
   'A workspace needs a title.': 'Un espacio de trabajo necesita un título.',

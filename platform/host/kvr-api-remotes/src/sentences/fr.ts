@@ -12,12 +12,15 @@ export const fr: Sentences = {
   'Change a file from which other programs take commands:':
     'Modifier un fichier dont d’autres programmes tirent des commandes :',
   'Read the web page': 'Lire la page web',
-  'Plan the task “{title}”, which then runs without asking:':
-    'Planifier la tâche « {title} », exécutée ensuite sans demander :',
+  'Type into a page of {site}:': 'Saisir dans une page de {site} :',
+  'Program the site “{name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site:':
+    'Programmer le site « {name} » ? Ce que les agents y écrivent s’exécute aussitôt sur cet ordinateur et peut lire vos fichiers et utiliser le réseau. La question n’est posée qu’une fois pour ce site :',
+  'Plan the task “{title}”, which then runs by itself and may ask again:':
+    'Planifier la tâche « {title} », exécutée ensuite d’elle-même, avec peut-être d’autres questions :',
   'Save the task “{title}”, which does not run for now:':
     'Enregistrer la tâche « {title} », qui ne s’exécute pas pour l’instant :',
-  'Change the task “{saved}” to “{title}”, which then runs without asking:':
-    'Remplacer la tâche « {saved} » par « {title} », exécutée ensuite sans demander :',
+  'Change the task “{saved}” to “{title}”, which then runs by itself and may ask again:':
+    'Remplacer la tâche « {saved} » par « {title} », exécutée ensuite d’elle-même, avec peut-être d’autres questions :',
   'Delete the task:': 'Supprimer la tâche :',
   'No language model is set up yet. Add one in the settings.':
     'Aucun modèle de langage n’est encore configuré. Ajoutez-en un dans les paramètres.',
@@ -108,6 +111,15 @@ export const fr: Sentences = {
   'ENAMETOOLONG: {what}': 'Le nom est trop long.',
   'ENOSPC: {what}': 'Le disque est plein.',
   'EISDIR: {what}': 'Il y a ici un dossier et non un fichier.',
+  'automation execution interrupted; dispatch was not replayed': 'Velquarin s’est fermé avant la fin.',
+  'automation claim interrupted before dispatch': 'Velquarin s’est fermé avant le début.',
+  'selected workspace is no longer authorized': 'Son espace de travail a été retiré.',
+  'target conversation is not live': 'Impossible d’ouvrir sa conversation.',
+  'automation was modified or disabled before the scheduled run started':
+    'La tâche a été modifiée ou suspendue avant de commencer.',
+  'automation not found': 'Cette tâche a été supprimée.',
+  'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true':
+    'Une tâche fait déjà la même chose.',
   'This conversation is being deleted.': 'Cette conversation est en cours de suppression.',
   'A title needs at least one character.': 'Un titre a besoin d’au moins un caractère.',
   'A workspace needs a title.': 'Un espace de travail a besoin d’un titre.',

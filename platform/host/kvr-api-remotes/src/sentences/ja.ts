@@ -11,11 +11,14 @@ export const ja: Sentences = {
   'Change a hidden file of the home folder:': 'ホームフォルダーの隠しファイルを変更する：',
   'Change a file from which other programs take commands:': 'ほかのプログラムがコマンドを読み込むファイルを変更する：',
   'Read the web page': 'ウェブページを読む',
-  'Plan the task “{title}”, which then runs without asking:':
-    'タスク「{title}」を予定（以後は確認なしで実行されます）：',
+  'Type into a page of {site}:': '{site} のページに入力：',
+  'Program the site “{name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site:':
+    'AI がサイト「{name}」のプログラムを書くことを許可しますか？書いたものはすぐにこのコンピューターで動き、ファイルを読み取り、ネットワークを使えます。確認はサイトごとに一度だけです：',
+  'Plan the task “{title}”, which then runs by itself and may ask again:':
+    'タスク「{title}」を予定（以後は自動で実行され、再び確認を求めることがあります）：',
   'Save the task “{title}”, which does not run for now:': 'タスク「{title}」を保存（当面は実行されません）：',
-  'Change the task “{saved}” to “{title}”, which then runs without asking:':
-    'タスク「{saved}」を「{title}」に変更（以後は確認なしで実行されます）：',
+  'Change the task “{saved}” to “{title}”, which then runs by itself and may ask again:':
+    'タスク「{saved}」を「{title}」に変更（以後は自動で実行され、再び確認を求めることがあります）：',
   'Delete the task:': 'タスクを削除：',
   'No language model is set up yet. Add one in the settings.':
     '言語モデルがまだ設定されていません。設定で追加してください。',
@@ -105,6 +108,15 @@ export const ja: Sentences = {
   'ENAMETOOLONG: {what}': '名前が長すぎます。',
   'ENOSPC: {what}': 'ディスクがいっぱいです。',
   'EISDIR: {what}': 'ここにあるのはファイルではなくフォルダーです。',
+  'automation execution interrupted; dispatch was not replayed': '完了する前に Velquarin が終了しました。',
+  'automation claim interrupted before dispatch': '開始する前に Velquarin が終了しました。',
+  'selected workspace is no longer authorized': 'ワークスペースが削除されています。',
+  'target conversation is not live': '会話を開けません。',
+  'automation was modified or disabled before the scheduled run started':
+    '開始する前にタスクが変更または一時停止されました。',
+  'automation not found': 'このタスクは削除されています。',
+  'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true':
+    '同じことをするタスクがすでにあります。',
   'This conversation is being deleted.': 'この会話を削除しています。',
   'A title needs at least one character.': 'タイトルには 1 文字以上が必要です。',
   'A workspace needs a title.': 'ワークスペースにはタイトルが必要です。',

@@ -12,12 +12,15 @@ export const pt: Sentences = {
   'Change a file from which other programs take commands:':
     'Alterar um arquivo do qual outros programas tiram comandos:',
   'Read the web page': 'Ler a página da web',
-  'Plan the task “{title}”, which then runs without asking:':
-    'Programar a tarefa “{title}”, que depois é executada sem perguntar:',
+  'Type into a page of {site}:': 'Digitar em uma página de {site}:',
+  'Program the site “{name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site:':
+    'Programar o site “{name}”? O que os agentes escrevem nele é executado imediatamente neste computador e pode ler seus arquivos e usar a rede. A pergunta é feita só uma vez para este site:',
+  'Plan the task “{title}”, which then runs by itself and may ask again:':
+    'Programar a tarefa “{title}”, que depois é executada sozinha e pode perguntar de novo:',
   'Save the task “{title}”, which does not run for now:':
     'Salvar a tarefa “{title}”, que por enquanto não é executada:',
-  'Change the task “{saved}” to “{title}”, which then runs without asking:':
-    'Alterar a tarefa “{saved}” para “{title}”, que depois é executada sem perguntar:',
+  'Change the task “{saved}” to “{title}”, which then runs by itself and may ask again:':
+    'Alterar a tarefa “{saved}” para “{title}”, que depois é executada sozinha e pode perguntar de novo:',
   'Delete the task:': 'Excluir a tarefa:',
   'No language model is set up yet. Add one in the settings.':
     'Ainda não há nenhum modelo de linguagem. Adicione um nas configurações.',
@@ -107,6 +110,15 @@ export const pt: Sentences = {
   'ENAMETOOLONG: {what}': 'O nome é longo demais.',
   'ENOSPC: {what}': 'O disco está cheio.',
   'EISDIR: {what}': 'Aqui há uma pasta, e não um arquivo.',
+  'automation execution interrupted; dispatch was not replayed': 'O Velquarin foi encerrado antes de ela terminar.',
+  'automation claim interrupted before dispatch': 'O Velquarin foi encerrado antes de ela começar.',
+  'selected workspace is no longer authorized': 'O espaço de trabalho dela foi removido.',
+  'target conversation is not live': 'Não é possível abrir a conversa dela.',
+  'automation was modified or disabled before the scheduled run started':
+    'A tarefa foi alterada ou pausada antes de começar.',
+  'automation not found': 'Esta tarefa foi excluída.',
+  'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true':
+    'Já existe uma tarefa que faz a mesma coisa.',
   'This conversation is being deleted.': 'Esta conversa está sendo excluída.',
   'A title needs at least one character.': 'Um título precisa de pelo menos um caractere.',
   'A workspace needs a title.': 'Um espaço de trabalho precisa de um título.',

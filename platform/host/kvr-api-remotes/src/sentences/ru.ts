@@ -12,11 +12,14 @@ export const ru: Sentences = {
   'Change a file from which other programs take commands:':
     'Изменить файл, из которого другие программы берут команды:',
   'Read the web page': 'Прочитать веб-страницу',
-  'Plan the task “{title}”, which then runs without asking:':
-    'Запланировать задачу «{title}»; дальше она выполняется без вопросов:',
+  'Type into a page of {site}:': 'Ввести на странице {site}:',
+  'Program the site “{name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site:':
+    'Программировать сайт «{name}»? Всё, что агенты там пишут, сразу выполняется на этом компьютере и может читать ваши файлы и пользоваться сетью. Для этого сайта вопрос задаётся один раз:',
+  'Plan the task “{title}”, which then runs by itself and may ask again:':
+    'Запланировать задачу «{title}»; дальше она выполняется сама и может спросить снова:',
   'Save the task “{title}”, which does not run for now:': 'Сохранить задачу «{title}», которая пока не выполняется:',
-  'Change the task “{saved}” to “{title}”, which then runs without asking:':
-    'Изменить задачу «{saved}» на «{title}»; дальше она выполняется без вопросов:',
+  'Change the task “{saved}” to “{title}”, which then runs by itself and may ask again:':
+    'Изменить задачу «{saved}» на «{title}»; дальше она выполняется сама и может спросить снова:',
   'Delete the task:': 'Удалить задачу:',
   'No language model is set up yet. Add one in the settings.':
     'Языковая модель ещё не настроена. Добавьте её в настройках.',
@@ -104,6 +107,16 @@ export const ru: Sentences = {
   'ENAMETOOLONG: {what}': 'Имя слишком длинное.',
   'ENOSPC: {what}': 'Диск заполнен.',
   'EISDIR: {what}': 'Здесь папка, а не файл.',
+  'automation execution interrupted; dispatch was not replayed':
+    'Velquarin завершил работу раньше, чем она закончилась.',
+  'automation claim interrupted before dispatch': 'Velquarin завершил работу раньше, чем она началась.',
+  'selected workspace is no longer authorized': 'Её рабочее пространство удалено.',
+  'target conversation is not live': 'Не удаётся открыть её разговор.',
+  'automation was modified or disabled before the scheduled run started':
+    'Задачу изменили или приостановили до начала.',
+  'automation not found': 'Эта задача удалена.',
+  'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true':
+    'Уже есть задача, которая делает то же самое.',
   'This conversation is being deleted.': 'Эта беседа удаляется.',
   'A title needs at least one character.': 'В названии должен быть хотя бы один символ.',
   'A workspace needs a title.': 'Рабочей области нужно название.',

@@ -9,10 +9,14 @@ export const zh = {
   'Change a hidden file of the home folder:': '修改个人文件夹中的隐藏文件：',
   'Change a file from which other programs take commands:': '修改其他程序会从中执行命令的文件：',
   'Read the web page': '读取网页',
-  'Plan the task “{title}”, which then runs without asking:': '新建任务“{title}”，之后将自动运行，不再询问：',
+  'Type into a page of {site}:': '在 {site} 的网页中输入：',
+  'Program the site “{name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site:':
+    '允许 AI 为网站“{name}”编写程序吗？写入后会立即在这台电脑上运行，可以读取您的文件并使用网络。每个网站只询问一次：',
+  'Plan the task “{title}”, which then runs by itself and may ask again:':
+    '新建任务“{title}”，之后将自动运行，运行时可能再次询问：',
   'Save the task “{title}”, which does not run for now:': '保存任务“{title}”，暂不运行：',
-  'Change the task “{saved}” to “{title}”, which then runs without asking:':
-    '将任务“{saved}”改为“{title}”，之后将自动运行，不再询问：',
+  'Change the task “{saved}” to “{title}”, which then runs by itself and may ask again:':
+    '将任务“{saved}”改为“{title}”，之后将自动运行，运行时可能再次询问：',
   'Delete the task:': '删除任务：',
   'No language model is set up yet. Add one in the settings.': '尚未设置语言模型，请在设置中添加。',
   '{name} cannot be reached at {address}.': '无法连接到 {name}（{address}）。',
@@ -96,6 +100,14 @@ export const zh = {
   'ENAMETOOLONG: {what}': '名称太长。',
   'ENOSPC: {what}': '磁盘已满。',
   'EISDIR: {what}': '此处是文件夹，不是文件。',
+  'automation execution interrupted; dispatch was not replayed': 'Velquarin 退出时尚未完成。',
+  'automation claim interrupted before dispatch': 'Velquarin 退出时尚未开始。',
+  'selected workspace is no longer authorized': '它的工作区已被移除。',
+  'target conversation is not live': '无法打开它的会话。',
+  'automation was modified or disabled before the scheduled run started': '任务在开始前被修改或暂停。',
+  'automation not found': '此任务已被删除。',
+  'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true':
+    '已经有一个做同样事情的任务。',
   'This conversation is being deleted.': '正在删除此会话。',
   'A title needs at least one character.': '标题至少需要一个字符。',
   'A workspace needs a title.': '工作区需要标题。',

@@ -1,5 +1,6 @@
 import { workspaceTitle } from '@kestrove-ai/kvr-api-remotes'
 import type { Translate } from '@kestrove-ai/kvr-client'
+import { named } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog, WorkspaceListItem } from '@kestrove-ai/kvr-session'
 import { useEffect, useState } from 'react'
 import { Choice } from './fields.tsx'
@@ -77,9 +78,24 @@ function placeOf(target: TaskTarget): string {
 function targetWords(t: Translate, target: TaskTarget, { workspaces }: TaskPlaces): string {
   if (target.mode === 'plugin') return target.targetTitle
   if (target.mode === 'current_chat') return t('target.chat', { title: target.sessionTitle })
-  const workspace = workspaces().find(({ path }) => path === target.workspacePath) ?? workspaces()[0]
+  const removed = removedFolder(target, workspaces())
+  if (removed) return named(t('gone'), removed)
+  const workspace = workspaceOf(target, workspaces())
   const place = workspace ? workspaceTitle(workspace.title, t('workspace.defaultName')) : target.workspacePath
   return t('target.new', { place })
+}
+
+/** The folder in which the task would run, if nobody can work there any more. */
+export function removedFolder(target: TaskTarget, workspaces: readonly WorkspaceListItem[]): string | undefined {
+  // Those of a page that has just begun are still to come.
+  if (target.mode !== 'new_chat' || !workspaces.length) return undefined
+  const { workspaceId, path = target.workspacePath } = workspaceOf(target, workspaces) ?? {}
+  const folders = globalThis.__KVR_DESKTOP_WORKSPACE_AVAILABILITY__?.getSnapshot()
+  return workspaceId && folders?.get(workspaceId)?.status !== 'missing' ? undefined : path
+}
+
+function workspaceOf({ workspacePath }: TaskTarget, workspaces: readonly WorkspaceListItem[]) {
+  return workspacePath === '/' ? workspaces[0] : workspaces.find(({ path }) => path === workspacePath)
 }
 
 function keyOf(model: { provider: string; model: string } | undefined): string {

@@ -4,7 +4,7 @@ import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useId, useState } from 'react'
 import { Choice, Labelled } from './fields.tsx'
 import { ScheduleFields } from './schedule-fields.tsx'
-import { TargetFields, type TaskPlaces } from './target-fields.tsx'
+import { removedFolder, TargetFields, type TaskPlaces } from './target-fields.tsx'
 import { momentWords, ownTimezone } from './task-words.ts'
 import type { Task, TaskDraft, TaskPreview } from './tasks-api.ts'
 import { askTasks } from './tasks-api.ts'
@@ -124,7 +124,7 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
             change={(notification) => change({ notification })}
           />
         </div>
-        <NextRuns t={t} draft={draft} id={task?.id} />
+        {!removedFolder(draft.target, places.workspaces()) && <NextRuns t={t} draft={draft} id={task?.id} />}
         {state.refusal && <p role="alert">{t(state.refusal)}</p>}
       </form>
     </Modal>

@@ -1,19 +1,20 @@
 import type { SlotProps, Translate } from '@kestrove-ai/kvr-client'
 import { Button, IconButton, Menu, named } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
-import { memo, useId, useRef, useState } from 'react'
+import { memo, useId, useState } from 'react'
 import { ListRow } from '../pages/list-page.tsx'
 import { RemovalDialog } from '../pages/removal-dialog.tsx'
 import { useAttempt } from '../pages/use-attempt.ts'
-import { TaskRuns } from './task-runs.tsx'
+import { RunLine, TaskRuns } from './task-runs.tsx'
 import { momentWords, scheduleWords } from './task-words.ts'
-import type { Task, TaskRun } from './tasks-api.ts'
+import type { Task } from './tasks-api.ts'
 import { askTasks, startRun } from './tasks-api.ts'
-import { useLatestRun } from './use-latest-run.ts'
 
 interface TaskRowProps extends Pick<SlotProps, 'useSessionStatus'> {
   t: Translate
   task: Task
+  /** The folder where it would run, if that is gone. */
+  removed: string | undefined
   /** Something is different now. */
   changed: () => void
   change: () => void
@@ -26,13 +27,12 @@ interface TaskRowProps extends Pick<SlotProps, 'useSessionStatus'> {
  */
 export const TaskRow = memo(
   DrawnTask,
-  (last, next) => last.t === next.t && JSON.stringify(last.task) === JSON.stringify(next.task),
+  (last, next) =>
+    last.t === next.t && last.removed === next.removed && JSON.stringify(last.task) === JSON.stringify(next.task),
 )
 
-function DrawnTask({ t, task, changed, change, openSession, useSessionStatus }: TaskRowProps) {
-  const { id, title, description, instruction, schedule, enabled } = task
-  const row = useRef<HTMLLIElement>(null)
-  const { latest, look } = useLatestRun(id, row)
+function DrawnTask({ t, task, removed, changed, change, openSession, useSessionStatus }: TaskRowProps) {
+  const { id, title, schedule, enabled, latest } = task
   const [menu, setMenu] = useState<HTMLElement>()
   const [isOpen, setOpen] = useState(false)
   const [isLeaving, setLeaving] = useState(false)
@@ -44,37 +44,26 @@ function DrawnTask({ t, task, changed, change, openSession, useSessionStatus }: 
     setAsked(what)
     await attempt(work)
     changed()
-    look()
   }
   const actions: Record<string, () => void> = {
     change,
     pause: () => void ask('pause', () => askTasks('update', { id, body: { enabled: !enabled } })),
     delete: () => setLeaving(true),
   }
-  const isRunning = latest?.status === 'running'
-  const runSession = (isRunning && latest.sessionId) || undefined
-  const isAsking = useSessionStatus((statuses) => statuses[runSession ?? '']?.pendingInteraction !== undefined)
   return (
     <ListRow
-      ref={row}
       title={title}
       detail={
         <>
-          <span className="velquarin-task-words">{description || instruction}</span>
-          {scheduleWords(t, schedule)} · {isAsking ? t('run.waiting') : stateWords(t, task, latest)}
+          {scheduleWords(t, schedule)} ·{' '}
+          {removed ? <b className="velquarin-task-removed">{named(t('gone'), removed)}</b> : planWords(t, task)}
+          {latest && !isOpen && (
+            <RunLine t={t} run={latest} openSession={openSession} useSessionStatus={useSessionStatus} />
+          )}
         </>
       }
     >
-      {isAsking && (
-        <Button
-          look="primary"
-          aria-label={named(t('run.open'), title)}
-          onClick={() => runSession && openSession(runSession)}
-        >
-          {t('run.open')}
-        </Button>
-      )}
-      {isRunning ? (
+      {latest?.status === 'running' ? (
         <Button
           aria-label={named(t('stop'), title)}
           busy={busy && asked === 'stop'}
@@ -91,15 +80,17 @@ function DrawnTask({ t, task, changed, change, openSession, useSessionStatus }: 
           {t('run')}
         </Button>
       )}
-      <Button
-        look="quiet"
-        aria-label={named(t('history'), title)}
-        aria-expanded={isOpen}
-        aria-controls={history}
-        onClick={() => setOpen(!isOpen)}
-      >
-        {t('history')}
-      </Button>
+      {latest && (
+        <Button
+          look="quiet"
+          aria-label={named(t('history'), title)}
+          aria-expanded={isOpen}
+          aria-controls={history}
+          onClick={() => setOpen(!isOpen)}
+        >
+          {t('history')}
+        </Button>
+      )}
       <IconButton
         label={named(t('more'), title)}
         aria-haspopup="menu"
@@ -127,7 +118,9 @@ function DrawnTask({ t, task, changed, change, openSession, useSessionStatus }: 
         </small>
       )}
       <div id={history} className="velquarin-task-more" hidden={!isOpen}>
-        {isOpen && <TaskRuns t={t} id={id} latest={latest} openSession={openSession} />}
+        {isOpen && (
+          <TaskRuns t={t} id={id} latest={latest} openSession={openSession} useSessionStatus={useSessionStatus} />
+        )}
       </div>
       <RemovalDialog
         t={t}
@@ -142,8 +135,8 @@ function DrawnTask({ t, task, changed, change, openSession, useSessionStatus }: 
   )
 }
 
-function stateWords(t: Translate, { nextRunAt, held, obstacle }: Task, latest?: TaskRun): string {
-  if (latest?.status === 'running') return t('run.running')
+/** When it runs next, or why it doesn't. */
+function planWords(t: Translate, { nextRunAt, held, obstacle }: Task): string {
   if (!nextRunAt) return t('paused')
   if (obstacle) return t(`obstacle.${obstacle}`)
   return held ? t('held', { reason: t(held) }) : t('next', { time: momentWords(nextRunAt) })

@@ -1,22 +1,27 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
+import type { SlotProps, Translate } from '@kestrove-ai/kvr-client'
 import { Button, Spinner, StateDot } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useState } from 'react'
 import { momentWords } from './task-words.ts'
 import type { TaskRun } from './tasks-api.ts'
 import { listRuns } from './tasks-api.ts'
 
-interface TaskRunsProps {
+interface RunProps extends Pick<SlotProps, 'useSessionStatus'> {
   t: Translate
-  /** Of the task. */
-  id: string
-  latest?: TaskRun
   openSession: (id: string) => void
 }
 
-const DOTS = { running: 'ongoing', completed: 'done', failed: 'failed', cancelled: 'idle' } as const
+interface TaskRunsProps extends RunProps {
+  /** Of the task. */
+  id: string
+  latest?: TaskRun
+}
+
+/** As the sidebar marks the conversations of runs. */
+const DOTS = { running: 'ongoing', waiting: 'warning', completed: 'done', failed: 'failed', cancelled: 'idle' } as const
 
 /** What a task has done, newest first. */
-export function TaskRuns({ t, id, latest, openSession }: TaskRunsProps) {
+export function TaskRuns({ id, latest, ...props }: TaskRunsProps) {
+  const { t } = props
   const [pages, setPages] = useState(1)
   const [found, setFound] = useState<Awaited<ReturnType<typeof listRuns>> | 'failed'>()
   const newest = latest && `${latest.id} ${latest.status}`
@@ -30,12 +35,13 @@ export function TaskRuns({ t, id, latest, openSession }: TaskRunsProps) {
 
   if (!found) return <Spinner />
   if (found === 'failed') return <small role="alert">{t('failed')}</small>
-  if (!found.runs.length) return <small>{t('runs.none')}</small>
   return (
     <>
       <ol aria-label={t('history')}>
         {found.runs.map((run) => (
-          <Run key={run.id} t={t} run={run} openSession={openSession} />
+          <li key={run.id}>
+            <RunLine {...props} run={run} />
+          </li>
         ))}
       </ol>
       {found.hasMore && (
@@ -47,20 +53,22 @@ export function TaskRuns({ t, id, latest, openSession }: TaskRunsProps) {
   )
 }
 
-function Run({ t, run, openSession }: Pick<TaskRunsProps, 't' | 'openSession'> & { run: TaskRun }) {
+/** How a run goes or has ended. It leads to the conversation, which says more. */
+export function RunLine({ t, run, openSession, useSessionStatus }: RunProps & { run: TaskRun }) {
   const { startedAt, status, error, sessionId } = run
+  const isAsking = useSessionStatus((statuses) => statuses[sessionId ?? '']?.pendingInteraction !== undefined)
+  const state = status === 'running' && isAsking ? 'waiting' : status
   return (
-    <li>
-      <StateDot state={DOTS[status]} />
-      <span>
-        {momentWords(startedAt)} · {t(`run.${status}`)}
-        {error && <small>{t(error)}</small>}
-      </span>
-      {sessionId && (
-        <Button look="quiet" onClick={() => openSession(sessionId)}>
-          {t('run.open')}
-        </Button>
-      )}
-    </li>
+    <button
+      type="button"
+      className="velquarin-task-run"
+      data-state={state}
+      title={sessionId ? t('run.open') : undefined}
+      disabled={!sessionId}
+      onClick={() => openSession(sessionId!)}
+    >
+      <StateDot state={DOTS[state]} />
+      <span>{[t(`run.${state}`), momentWords(startedAt), error && t(error)].filter(Boolean).join(' · ')}</span>
+    </button>
   )
 }

@@ -40,10 +40,13 @@ export interface Task extends TaskDraft {
   held?: string
   /** Why it didn't run when it was due. This time may be lost, as nobody runs one twice. */
   obstacle?: 'disk-full' | 'failed'
+  /** Its newest run. */
+  latest?: TaskRun
 }
 
 export interface TaskRun {
   id: string
+  automationId: string
   startedAt: string
   completedAt: string | null
   status: 'running' | 'completed' | 'failed' | 'cancelled'
@@ -63,6 +66,8 @@ interface TaskList {
   execution: { status: 'loading' | 'error' | 'login-required' | 'ready'; error?: string }
   /** By task. */
   obstacles?: Record<string, Task['obstacle']>
+  /** The newest run of each task that has one. */
+  latest?: TaskRun[]
 }
 
 interface RunPage {
@@ -75,15 +80,11 @@ const START_MS = 1000
 
 /** Newest first. Tasks run only for somebody. */
 export async function listTasks(signal?: AbortSignal): Promise<Task[]> {
-  const { definitions, execution, obstacles } = await askHost<TaskList>(AUTOMATIONS_ROUTE, { signal })
+  const { definitions, execution, obstacles, latest = [] } = await askHost<TaskList>(AUTOMATIONS_ROUTE, { signal })
   if (execution.status === 'login-required') throw new HostRefusal(execution.error ?? '', true)
   const held = execution.status === 'error' ? execution.error : undefined
-  return definitions.map((task) => ({ ...task, held, obstacle: obstacles?.[task.id] }))
-}
-
-/** Nothing of a task that has never run. */
-export async function latestRun(id: string, signal: AbortSignal): Promise<TaskRun | undefined> {
-  return (await askHost<RunPage>(addressOf('runs', { id, limit: '1' }), { signal })).runs[0]
+  const runs = new Map(latest.map((run) => [run.automationId, run]))
+  return definitions.map((task) => ({ ...task, held, obstacle: obstacles?.[task.id], latest: runs.get(task.id) }))
 }
 
 /** The newest runs of a task: so many pages of its history, or all of it. */

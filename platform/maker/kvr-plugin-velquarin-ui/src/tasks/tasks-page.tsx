@@ -7,7 +7,7 @@ import { ListPage } from '../pages/list-page.tsx'
 import { openConversation } from '../pages/open-conversation.ts'
 import type { Page, PanelProps } from '../pages/page.ts'
 import { useListing } from '../pages/use-listing.ts'
-import type { TaskPlaces } from './target-fields.tsx'
+import { removedFolder, type TaskPlaces } from './target-fields.tsx'
 import { TaskForm } from './task-form.tsx'
 import { TaskRow } from './task-row.tsx'
 import css from './tasks.css?inline'
@@ -61,12 +61,14 @@ function TasksPanel({ t, close, openSession, plan, places, useSessionStatus }: P
         close={close}
         listing={listing}
         actions={listing.state === 'ready' && <Button onClick={() => setEdited('new')}>{t('new')}</Button>}
+        filters={<small className="velquarin-tasks-note">{t('awake')}</small>}
       >
         {(task) => (
           <TaskRow
             key={task.id}
             t={t}
             task={task}
+            removed={removedFolder(task.target, places.workspaces())}
             changed={reload}
             change={() => setEdited(task)}
             openSession={openSession}
