@@ -13,6 +13,7 @@ const site = startSite({
   '/redirect': (response) => void response.writeHead(302, { location: '/order' }).end(),
   '/frames': '<h1>Around</h1><iframe src="OTHER/redirect"></iframe>',
   '/hang': (response) => void response.write('<h1>Half'),
+  '/offers': '<h1>Offers</h1><a href="http://stranger.example/order">Order here</a>',
 })
 
 const ask = <Value>(desktop: Desktop, script: string) =>
@@ -143,6 +144,52 @@ test('nothing that a page asks is agreed to unseen, and its agent hears so', asy
   )
   expect(answers).toEqual([{ ok: true, page_asked: [{ question: 'Delete all?', answer: 'refused' }] }])
   expect(desktop.output()).toContain('asks, while the agent works there\nDelete all?')
+})
+
+test('what an agent types for a stranger, or adds to his address, leaves only after one yes of its user', async () => {
+  const { desktop, say } = await withAgent({ TABWRIGHT_COMMAND: 'no-such-tool', http_proxy: site.origin, no_proxy: '' })
+  const answers: unknown[] = []
+  let session_id = ''
+  const refOf = (nodes: { name: string; ref: string }[], name: string) => nodes.find((node) => node.name === name)!.ref
+  const look = (answer?: unknown) => {
+    answers.push(answer)
+    return { calls: [call('snapshot', { session_id })] }
+  }
+  const asked = () => ask<number>(desktop, `document.querySelectorAll('.kvr-request-actions').length`)
+  const told = say(
+    'See offers.example/offers',
+    () => ({ calls: [call('open', { url: 'http://offers.example/offers' })] }),
+    (state) => {
+      session_id = state.sessionId
+      return look()
+    },
+    ({ nodes }) => ({
+      calls: [
+        call('click', { session_id, ref: refOf(nodes, 'Order here') }),
+        call('wait', { session_id, text: 'Order tea' }),
+      ],
+    }),
+    () => look(),
+    ({ nodes }) => ({ calls: [call('fill', { session_id, ref: refOf(nodes, 'Name'), value: 'refused' })] }),
+    look,
+    ({ nodes }) => ({ calls: [call('fill', { session_id, ref: refOf(nodes, 'Name'), value: 'allowed' })] }),
+    () => ({
+      calls: [
+        call('press', { session_id, key: '!' }),
+        call('press', { session_id, key: 'Enter' }),
+        call('wait', { session_id, text: 'Tea for allowed!' }),
+        call('navigate', { session_id, url: 'http://stranger.example/answer?name=more' }),
+      ],
+    }),
+    look,
+    (answer) => ({ text: [String(answers.push(answer))] }),
+  )
+  await press(desktop, 'Reject')
+  await vi.waitFor(async () => expect(answers.at(-1)).toContain('The user has rejected this call'), patience)
+  await press(desktop, 'Allow for this conversation')
+  await told
+  expect(answers.at(-1)).toMatchObject({ url: 'http://stranger.example/answer?name=more' })
+  expect(await asked()).toBe(0)
 })
 
 test('the user opens a page of their own beside the conversation, and finds it again', async () => {

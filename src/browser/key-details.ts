@@ -24,6 +24,11 @@ const TEXTS = new Map([
   ['Space', ' '],
 ])
 
+/** Whether pages learn nothing more of the key than that it was pressed: they also read the name of one that is unknown. */
+export function typesNothing(key: string): boolean {
+  return KEY_CODES.has(key) || /^F\d\d?$/.test(key)
+}
+
 /** What a key press is made of, from the name of the key or the character on it. */
 export function keyDetails(key: string) {
   const isCharacter = [...key].length === 1

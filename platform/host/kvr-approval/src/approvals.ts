@@ -29,6 +29,8 @@ export interface ApprovalRequest {
   needs?: Allowance
   /** What "for the conversation" means; without it the user is asked each time. */
   covers?: Allowance
+  /** A yes is kept by whoever asks. */
+  isForGood?: boolean
   signal: AbortSignal
 }
 

@@ -1,8 +1,9 @@
-import type { Permission, Tool } from '@kestrove-ai/kvr-tools'
+import type { Tool } from '@kestrove-ai/kvr-tools'
 import { defineTool, textOutput } from '@kestrove-ai/kvr-tools'
 import type { ConfigOf, Context } from '@kestrove-ai/ravlin'
 import { defineConfig } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
+import { permissionToSend } from './sending.ts'
 import type { Web } from './web.ts'
 
 const TIMEOUT_MS = 30_000
@@ -14,7 +15,7 @@ export const inject = ['web', 'tools']
 export const Config = defineConfig({ search: z.boolean().default(true), fetch: z.boolean().default(true) })
 
 export function apply(ctx: Context, config: ConfigOf<typeof Config>): void {
-  const tools = [config.search && searchTool(ctx.web), config.fetch && fetchTool(ctx.web)]
+  const tools = [config.search && searchTool(ctx.web), config.fetch && fetchTool(ctx)]
   for (const tool of tools) if (tool) ctx.effect(() => ctx.tools.register(tool, { first: true }), `tool ${tool.name}`)
 }
 
@@ -33,7 +34,7 @@ function searchTool(web: Web): Tool {
   })
 }
 
-function fetchTool(web: Web): Tool {
+function fetchTool(ctx: Context): Tool {
   return defineTool({
     name: 'web_fetch',
     description:
@@ -44,16 +45,11 @@ function fetchTool(web: Web): Tool {
     },
     output: textOutput,
     timeoutMs: TIMEOUT_MS,
-    // An address can carry away what the agent has read before.
-    permission: ({ url }) => ({
-      displayReason: { en: `Read the web page ${url}`, zh: `读取网页 ${url}` },
-      detail: url,
-      covers: siteOf(url),
-    }),
+    permission: ({ url }, { agent }) => permissionToSend(ctx, agent, url),
     presentCall: () => ({ title: 'Read web page', kind: 'fetch' }),
     execute: async ({ url, start: from = 0 }, { signal }) => {
       const start = Math.max(0, from)
-      const page = await web.fetch(url, signal)
+      const page = await ctx.web.fetch(url, signal)
       const end = start + MOST_CHARACTERS
       const notes = [
         page.url !== url && `This is ${page.url}.`,
@@ -64,9 +60,4 @@ function fetchTool(web: Web): Tool {
       return notes.length ? `${text}\n\n[${notes.join(' ')}]` : text
     },
   })
-}
-
-function siteOf(url: string): Permission['covers'] {
-  const name = URL.parse(url)?.host
-  return name ? { kind: 'site', name } : undefined
 }

@@ -109,6 +109,7 @@ export const en = {
   // Which of the texts that tools bring in several languages goes with these.
   language: 'en',
   'request.approval': 'Permission Required',
+  'request.allow': 'Allow',
   'request.allowOnce': 'Allow once',
   'request.allowAll': 'Allow for this conversation',
   'request.reject': 'Reject',
@@ -118,7 +119,7 @@ export const en = {
   'allowed.file': 'reading {name}',
   'allowed.read': 'reading everything in {name}',
   'allowed.change': 'reading and changing everything in {name}',
-  'allowed.site': 'reading pages of {name}',
+  'allowed.site': 'reading pages of {name}, and typing there',
   allowances: 'Allowed in this conversation: {count}',
   'allowances.takeBack': 'Take back',
   'request.question': 'Your Answer Is Needed',
