@@ -41,6 +41,18 @@ test.each([
   ['other variables', 'PRIMARY_KEY=id TOKENS=3', 'PRIMARY_KEY=id TOKENS=3'],
   ['a key in parts', 'sk-live-Ab12-Cd34-Ef56, sk-abcdefghijkl1-mn', 'sk-****, sk-****'],
   ['a key of a code host', `ghp_${run}abcd, gho_1`, 'ghp****, gho_1'],
+  [
+    'keys of shops, payments and models',
+    `shpat_${run} sk_live_${run} gsk_${run} hf_${run} npm_${run}, npm_config_registry_of_this_user`,
+    'shp**** sk_**** gsk**** hf_**** npm****, npm_config_registry_of_this_user',
+  ],
+  ['a key in two halves', `${run}.Ab12Cd34Ef56Gh78, ${run}.tar`, 'a1b****, a1b****.tar'],
+  ['a key with signs', `AIzaSy-${run.slice(3)}_a AIza${run}-b, AIzaSyAb`, 'AIz**** AIz****, AIzaSyAb'],
+  [
+    'the secret of a key',
+    'AccessKeySecret=ab12 accessKeySecret: "a b", {"access_key_secret":"a b"}',
+    'AccessKeySecret=**** accessKeySecret: ****, {"access_key_secret":"****"}',
+  ],
   ['a signed token', `eyJhbGciOi.eyJ${run}.Sfl-Kx_w in eyJ.x`, 'eyJ**** in eyJ.x'],
   [
     'a private key',

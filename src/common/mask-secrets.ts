@@ -40,7 +40,8 @@ const TOKEN_SHAPES = [
   /basic\s+[A-Za-z0-9+/]+={0,2}/gi,
 ]
 
-const SECRET_VARIABLE = '[A-Z0-9_]*_(?:(?:API|ACCESS|PRIVATE)_KEY|TOKEN|SECRET|PASSWORD)'
+const SECRET_VARIABLE =
+  '(?:[A-Z0-9_]*_(?:(?:API|ACCESS|PRIVATE)_KEY|TOKEN|SECRET|PASSWORD)|[Aa]ccess[_-]?[Kk]ey[_-]?[Ss]ecret)'
 const ASSIGNED_VARIABLE = new RegExp(
   String.raw`\b(${SECRET_VARIABLE})(\s*[:=]\s*)(?!(?:[Bb]earer|[Bb]asic)\b)${VALUE}`,
   'gm',
@@ -48,8 +49,14 @@ const ASSIGNED_VARIABLE = new RegExp(
 const NESTED_FIELDS = [nestedField(`${SECRET_FIELD}|(?:set-)?cookie`, 'gim'), nestedField(SECRET_VARIABLE, 'gm')]
 /** A key in several parts, or what an earlier pass has left of one. */
 const DIVIDED_KEY = /\bsk-(?:[\w-]*\*{4}[\w*-]+|[\w-]{12,})/g
-/** What is known by its beginning: keys of code hosts and messengers, signed tokens, and keys that fill many lines. */
+/**
+ * What is known by its beginning: keys of code hosts and messengers, of shops, payments and models, signed tokens, and
+ * keys that fill many lines. Some stand there as earlier passes have left them.
+ */
 const KNOWN_SHAPES = [
+  /\b(?:shp[a-z]{2}|[rs]k_(?:live|test)|gsk|hf|npm)_[A-Za-z0-9]{20,}/g,
+  /\bAIz(?:a[\w-]{30,}|a?[\w-]*\*{4}[\w*-]*)/g,
+  /\b[A-Za-z0-9]{3}\*{4}\.[A-Za-z0-9]{16}\b/g,
   /\b(?:gh[opsur]|github_pat|glpat|xox[a-z])[_-][\w*-]{12,}/g,
   /\beyJ[\w*-]+\.[\w*-]+\.[\w*-]*/g,
   /-----BEGIN [A-Z ]*PRIVATE KEY-----[\s\S]*?(?:-----END [A-Z ]*PRIVATE KEY-----|$)/g,
