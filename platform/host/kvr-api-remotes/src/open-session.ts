@@ -6,6 +6,7 @@ import type { Conversation } from './conversation.ts'
 import { follow, LOADING } from './conversation.ts'
 import { hearRemote, hostRemote } from './host-remotes.ts'
 import type { RemoteAnswer } from './index.ts'
+import type { Sentence } from './sentences.ts'
 import { settled } from './settled.ts'
 
 export interface SessionState extends Conversation {
@@ -67,7 +68,7 @@ export function openSession(ctx: PageContext, sessionId: string): OpenSession {
     async ready() {
       watch()
       const { phase, problem } = await settled(state, ({ phase, removed }) => phase !== 'loading' || removed)
-      if (phase !== 'ready') throw new Error(problem ?? 'This conversation no longer exists.')
+      if (phase !== 'ready') throw new Error(problem ?? ('This conversation no longer exists.' satisfies Sentence))
     },
     session: {
       getSnapshot: state.getSnapshot,

@@ -5,6 +5,7 @@ import type { WorkspaceList, WorkspaceListItem, WorkspaceListUpdate, WorkspacesR
 import { hearRemote, hostRemote } from './host-remotes.ts'
 import { accept } from './index.ts'
 import { RpcError } from './rpc-error.ts'
+import type { Sentence } from './sentences.ts'
 import { settled } from './settled.ts'
 
 /** The application around the host may keep a folder for whoever has chosen none. */
@@ -74,7 +75,7 @@ export function createWorkspaces(ctx: PageContext): { workspaces: Workspaces; di
       async initializeDefault(signal) {
         const answer = await fetch(DEFAULT_WORKSPACE_PATH, { method: 'POST', signal })
         if (answer.status === 404 || answer.status === 409) return undefined
-        if (!answer.ok) throw new Error('The default workspace could not be prepared.')
+        if (!answer.ok) throw new Error('The default workspace could not be prepared.' satisfies Sentence)
         const { path } = await answer.json()
         return listed((item) => item.path === path)
       },

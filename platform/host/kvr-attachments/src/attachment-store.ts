@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
+import { IMAGE_LIMITS, type Sentence } from '@kestrove-ai/kvr-api-remotes'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { ImageAttachment } from '@kestrove-ai/kvr-session'
 import { z } from 'zod'
@@ -47,13 +47,13 @@ export class AttachmentStore implements Attachments {
   async saveImage({ data, name }: { data: Uint8Array; name?: string }): Promise<ImageAttachment> {
     const { maxImageBytes, maxImageDimension, maxImagePixels } = IMAGE_LIMITS
     if (data.byteLength > maxImageBytes) {
-      throw new Error(`An image can have at most ${maxImageBytes / 1024 / 1024} MB.`)
+      throw new Error(`An image can have at most ${maxImageBytes / 1024 / 1024} MB.` satisfies Sentence)
     }
     const format = imageFormat(Buffer.from(data.buffer, data.byteOffset, data.byteLength))
-    if (!format) throw new Error('Only PNG, JPEG, WebP and GIF images can be attached.')
+    if (!format) throw new Error('Only PNG, JPEG, WebP and GIF images can be attached.' satisfies Sentence)
     const { width, height } = format
     if (Math.max(width, height) > maxImageDimension || width * height > maxImagePixels) {
-      throw new Error(`An image of ${width} × ${height} pixels is too large.`)
+      throw new Error(`An image of ${width} × ${height} pixels is too large.` satisfies Sentence)
     }
     const image: ImageAttachment = { attachmentId: randomUUID(), ...format, bytes: data.byteLength, name }
     this.#unsent.add(image.attachmentId)

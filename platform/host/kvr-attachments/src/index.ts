@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { ATTACHMENTS_PATH, IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
+import { ATTACHMENTS_PATH, IMAGE_LIMITS, type Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type {} from '@kestrove-ai/kvr-connection'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type { ContentPart, SessionEvent, SessionProjection } from '@kestrove-ai/kvr-session'
@@ -95,7 +95,7 @@ async function answer(store: AttachmentStore, request: Request): Promise<Respons
     const id = searchParams.get('id') ?? ''
     const image = await store.find(id)
     const data = image && (await store.read(id))
-    if (!data) return Response.json({ message: 'This image no longer exists.' }, { status: 404 })
+    if (!data) return Response.json({ message: 'This image no longer exists.' satisfies Sentence }, { status: 404 })
     const headers = { 'content-type': image.mediaType, 'cache-control': 'private, max-age=31536000, immutable' }
     return new Response(new Uint8Array(data), { headers })
   } catch (error) {

@@ -1,5 +1,6 @@
 import { open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type { SessionEvent, SessionHeader, SessionInfo, SessionLog, SessionPersistence } from '@kestrove-ai/kvr-session'
 import { isSessionId, SessionAlreadyOwnedError, SessionId } from '@kestrove-ai/kvr-session'
 import type { Logger } from '@kestrove-ai/ravlin'
@@ -110,14 +111,15 @@ export class JsonlPersistence implements SessionPersistence {
       return await this.#keep(id, LogFile.create(file, { header, events }, this.#ownerOf(directory)))
     } catch (error) {
       await rm(directory, { recursive: true, force: true, maxRetries: 5 })
-      throw new Error(`The conversation could not be saved. ${reasonOf(error as Error)}`, { cause: error })
+      const refusal: Sentence = `The conversation could not be saved. ${reasonOf(error as Error)}`
+      throw new Error(refusal, { cause: error })
     }
   }
 
   async open(id: string): Promise<SessionLog> {
     const directory = await this.#locate(id)
     const file = directory && (await logIn(directory))
-    if (!file || !(await exists(file))) throw new Error('This conversation no longer exists.')
+    if (!file || !(await exists(file))) throw new Error('This conversation no longer exists.' satisfies Sentence)
     await this.claim(id)
     return this.#keep(id, this.#openLog(file))
   }
@@ -256,7 +258,7 @@ export class JsonlPersistence implements SessionPersistence {
     const log = isFormer ? undefined : await LogFile.open(file, this.#ownerOf(path.dirname(file)))
     if (log) return log
     const stored = this.#parse(file, await readFile(file))
-    if (!stored) throw new Error(`the session log ${file} cannot be read`)
+    if (!stored) throw new Error(`The file of this conversation cannot be read: ${file}` satisfies Sentence)
     if (!isFormer) setAside(file)
     const next = path.join(path.dirname(file), LOG_NAME)
     return LogFile.create(

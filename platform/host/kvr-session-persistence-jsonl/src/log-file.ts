@@ -1,5 +1,6 @@
 import type { FileHandle, open } from 'node:fs/promises'
 import path from 'node:path'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { AnswerUnderWay, SessionEvent, SessionHeader, SessionInfo, SessionLog } from '@kestrove-ai/kvr-session'
 import { followSession, newSessionInfo } from '@kestrove-ai/kvr-session'
@@ -214,7 +215,7 @@ function answerOf(log: string, { logger }: LogOwner): AnswerFile {
   return new AnswerFile(path.join(path.dirname(log), ANSWER_NAME), logger)
 }
 
-export function reasonOf({ code, message }: NodeJS.ErrnoException): string {
+export function reasonOf({ code, message }: NodeJS.ErrnoException): Sentence {
   if (code === 'ENOSPC') return 'The disk is full.'
   if (code === 'EDQUOT') return 'Your share of the disk is full.'
   return `Its file cannot be written (${code ?? message}).`

@@ -1,3 +1,4 @@
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type { SessionEvent, SessionHeader } from './contract.ts'
 
 /** The service `sessionPersistence`: where the logs of all sessions are kept. */
@@ -97,7 +98,9 @@ export function* linesOf(log: Buffer): Generator<string> {
 
 export class SessionAlreadyOwnedError extends Error {
   constructor() {
-    super('This conversation is open in another process. Close the window that uses it and try again.')
+    super(
+      'This conversation is open in another process. Close the window that uses it and try again.' satisfies Sentence,
+    )
     this.name = 'SessionAlreadyOwnedError'
   }
 }

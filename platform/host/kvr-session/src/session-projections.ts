@@ -1,3 +1,4 @@
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { SessionEvent, SessionHeader } from './contract.ts'
 import type { SessionInfo } from './persistence.ts'
@@ -57,7 +58,7 @@ export class ProjectionRegistry implements SessionProjections {
 
   async refresh(id: string): Promise<Record<string, unknown>> {
     const info = await this.#refreshed(id)
-    if (!info) throw new Error('This conversation no longer exists.')
+    if (!info) throw new Error('This conversation no longer exists.' satisfies Sentence)
     return this.rowValuesOf(info)
   }
 

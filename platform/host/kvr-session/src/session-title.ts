@@ -1,3 +1,4 @@
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { ModelChoice, SessionEvent, UserMessage } from './contract.ts'
 import type { Session } from './sessions.ts'
@@ -57,7 +58,7 @@ export class SessionTitle {
 
   rename(session: Session, title: string): void {
     const text = normalizeSessionTitle(title)
-    if (!text) throw new Error('A title needs at least one character.')
+    if (!text) throw new Error('A title needs at least one character.' satisfies Sentence)
     session.append({ type: 'session/title', data: { title: text, source: { kind: 'user' } } })
   }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { AnsweringModel, SessionEvent, SessionEventBody, SessionHeader } from './contract.ts'
 import { IdleSessions } from './idle-sessions.ts'
@@ -92,7 +93,7 @@ export class SessionStore implements Sessions {
   }
 
   async open(id: string): Promise<Session> {
-    if (this.#barred.has(id)) throw new Error('This conversation is being deleted.')
+    if (this.#barred.has(id)) throw new Error('This conversation is being deleted.' satisfies Sentence)
     await this.#entries.get(id)?.closing
     this.#idle.use(id)
     return this.#entries.get(id)?.opening ?? this.#enter(id, () => this.#ctx.sessionPersistence.open(id))

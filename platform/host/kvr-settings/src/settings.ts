@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import { loadOverlayPatches, saveOverride } from '@kestrove-ai/kvr-app-boot'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { LoaderEntry, LoaderPatch } from '@kestrove-ai/ravlin-plugin-loader'
@@ -107,7 +108,7 @@ export class SettingsService {
         // Whoever is refused needs to see why, and the revision of what is there now.
         this.#user.set(ns, user)
         if (revision !== undefined && revision !== revisionOf(user))
-          throw new Error(`settings of ${JSON.stringify(ns)} have changed meanwhile`)
+          throw new Error('The settings have changed meanwhile. Please try again.' satisfies Sentence)
         patch = typeof change === 'function' ? checked(change(user), user) : change
         // The plugin checks the values before they reach the file, or the next start would fail on them.
         apply = this.#ctx.loader.prepare(entry, merge(former, patch))

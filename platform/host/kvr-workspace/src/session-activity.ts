@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises'
 import type { Agent } from '@kestrove-ai/kvr-agent'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type { Job } from '@kestrove-ai/kvr-jobs'
 import type { Context } from '@kestrove-ai/ravlin'
 
@@ -27,7 +28,7 @@ export async function stopActivity(ctx: Context, sessionId: string): Promise<voi
   const isLate = new Promise((resolve) => late.addEventListener('abort', resolve))
   // A subagent that has ended tells its parent, which then has something to stop again.
   while (activityOf(ctx, sessionId).length) {
-    if (late.aborted) throw new Error('Some of the work in this conversation does not stop.')
+    if (late.aborted) throw new Error('Some of the work in this conversation does not stop.' satisfies Sentence)
     const { agent, subagents, jobs } = workersOf(ctx, sessionId)
     const agents = [...(agent ? [agent] : []), ...subagents]
     for (const one of agents) one.cancel({ kind: 'user' }, { keepInbox: true })

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type { Session } from '@kestrove-ai/kvr-session'
 
 type Look = (directory: string) => Promise<{ isDirectory(): boolean }>
@@ -29,7 +30,8 @@ export class WorkingDirectory {
     )
     signal?.throwIfAborted()
     // The page recognises this sentence and offers to choose another folder.
-    if (!there) throw new Error(`working-directory: directory does not exist: ${JSON.stringify(directory)}`)
+    if (!there)
+      throw new Error(`working-directory: directory does not exist: ${JSON.stringify(directory)}` satisfies Sentence)
     return directory
   }
 

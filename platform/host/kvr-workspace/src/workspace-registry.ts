@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readFileSync, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { WorkspaceList, WorkspaceListItem } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
@@ -86,7 +87,7 @@ export class WorkspaceFile implements WorkspaceRegistry {
   async create(folder: string, title?: string): Promise<Workspace> {
     const directory = path.resolve(folder)
     const info = await stat(directory).catch(() => undefined)
-    if (!info?.isDirectory()) throw new Error(`There is no folder ${directory}.`)
+    if (!info?.isDirectory()) throw new Error(`There is no folder ${directory}.` satisfies Sentence)
     const known = await this.#ctx.sessions.list()
     let created: WorkspaceListItem | undefined
     await this.#change((state) => {
@@ -109,7 +110,7 @@ export class WorkspaceFile implements WorkspaceRegistry {
 
   rename(id: string, title: string): Promise<void> {
     const text = title.trim()
-    if (!text) throw new Error('A workspace needs a title.')
+    if (!text) throw new Error('A workspace needs a title.' satisfies Sentence)
     return this.#changeItem(id, (item) => {
       item.title = text
     })
@@ -126,7 +127,8 @@ export class WorkspaceFile implements WorkspaceRegistry {
       const moved = state.items.filter((item) => item.workspaceId === id)
       const others = state.items.filter((item) => item.workspaceId !== id)
       const at = others.findIndex((item) => item.workspaceId === anchor)
-      if (!moved.length || (anchor !== undefined && at < 0)) throw new Error('This workspace no longer exists.')
+      if (!moved.length || (anchor !== undefined && at < 0))
+        throw new Error('This workspace no longer exists.' satisfies Sentence)
       state.items = others.toSpliced(at < 0 ? others.length : at, 0, ...moved)
     })
   }
@@ -190,7 +192,7 @@ export class WorkspaceFile implements WorkspaceRegistry {
   #changeItem(id: string, work: (item: WorkspaceListItem) => void, attached?: Attached): Promise<void> {
     return this.#change((state) => {
       const item = state.items.find(({ workspaceId }) => workspaceId === id)
-      if (!item) throw new Error('This workspace no longer exists.')
+      if (!item) throw new Error('This workspace no longer exists.' satisfies Sentence)
       work(item)
     }, attached)
   }
