@@ -11,8 +11,8 @@ import { zh } from './sentences/zh.ts'
 export type Sentences = typeof zh
 
 /**
- * What the host says to people, by the sentence as it says it. A `{name}` stands for whatever it puts there, and a
- * `{reason}` for the rest of somebody else's sentence: ": No more credit." or only ".".
+ * What the host says to people, by the sentence as it says it. A `{name}` stands for whatever it puts there, a
+ * `{problem}` for another of these sentences, and a `{reason}` for the rest of somebody else's: ": No credit." or ".".
  */
 export const sentences = { zh, en, ja, es, fr, de, ru, pt }
 

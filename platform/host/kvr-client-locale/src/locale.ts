@@ -39,12 +39,18 @@ export function createLocale(initial: Language): Locale & { show(language: Langu
       .find((text) => text !== undefined)
   }
 
-  /** The text for a sentence that has its values already. */
-  function findSaid(said: string): string | undefined {
+  /** What the host says is a key as well. Where it has values in its places already, these are kept. */
+  function tell(said: string): string {
+    const known = find('common', said)
+    if (known !== undefined) return known
     readSaid ??= readerOf(sentencesIn(registered.get('common') ?? []))
-    const { sentence = '', values = {} } = readSaid(said) ?? {}
-    const text = find('common', sentence)
-    return text?.replace(PLACE, (_, name) => legibleValue(text, name, values[name]!))
+    const found = readSaid(said)
+    if (!found) return said
+    const text = find('common', found.sentence) ?? found.sentence
+    return text.replace(PLACE, (_, name) => {
+      const value = found.values[name]!
+      return name === 'problem' ? tell(value) : legibleValue(text, name, value)
+    })
   }
 
   return {
@@ -62,7 +68,7 @@ export function createLocale(initial: Language): Locale & { show(language: Langu
       }
     },
     bind: (namespace) => (key, values) => {
-      const text = find(namespace, key) ?? find('common', key) ?? findSaid(key) ?? key
+      const text = find(namespace, key) ?? tell(key)
       return values ? text.replace(PLACE, (place, name) => String(values[name] ?? place)) : text
     },
   }

@@ -24,6 +24,11 @@ test.each<[Language, string, string]>([
   ['de', REFUSED, 'a.com hat den Schlüssel abgelehnt: No. Geben Sie ihn in den Einstellungen neu ein.'],
   ['zh', REFUSED, 'a.com 拒绝了密钥：No。请在设置中重新输入。'],
   ['en', REFUSED, REFUSED],
+  [
+    'de',
+    'The conversation could not be saved. The disk is full.',
+    'Die Unterhaltung konnte nicht gespeichert werden. Der Datenträger ist voll.',
+  ],
   // What the system says is English for nobody.
   ['en', "ENOENT: no such file or directory, open '/a'", 'There is no /a.'],
   ['de', GONE, String.raw`Der Ordner "\\server\a b" existiert nicht.`],
