@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { createHmac } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http'
@@ -83,6 +84,21 @@ test('only our own server can prove that it is ours', async () => {
   const found = { status: 'open', site: { port: ports[2] }, runId: 'run' }
   expect(await probes.look(site, ports, { runId: 'run' })).toMatchObject(found)
 })
+
+test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
+  'another user of the machine who answers first is not taken for the site',
+  async () => {
+    const serving = `const server = require('node:http').createServer((_request, response) => response.end(process.argv[1]))
+      server.listen(0, '127.0.0.1', () => console.log(server.address().port))`
+    const status = async (uid: number) => {
+      const child = spawn(process.execPath, ['-e', serving, OURS], { uid, cwd: '/', env: {} })
+      onTestFinished(() => void child.kill())
+      const [port] = await once(child.stdout, 'data')
+      return (await probes.look(site, [Number(port)])).status
+    }
+    expect([await status(0), await status(33), await status(1234)]).toEqual(['open', 'open', 'not-running'])
+  },
+)
 
 test('our own server is followed to where its site begins, and nobody else', async () => {
   const proved = (route: (path: string, response: ServerResponse) => unknown): RequestListener => {

@@ -1,6 +1,7 @@
 import { LocalSiteReadinessError } from '../errors.ts'
 import type { ProjectHolds } from '../holds.ts'
 import { sameLocalSiteProjectRoot } from '../paths.ts'
+import { isOfAnotherUser } from '../runtime/port-owner.ts'
 import { siteRunChallenge } from '../runtime/run-identity.ts'
 import type { LocalSite } from '../site.ts'
 import type { SitesBase } from './base.ts'
@@ -177,6 +178,8 @@ async function askForPage(question: Question): Promise<Answer | undefined> {
     return { kind: 'server-error', site: found, failure }
   }
   const html = await readProbeHtml(response)
+  // What it shows would pass for the user's own site.
+  if (!challenge && (await isOfAnotherUser(url))) return undefined
   if (!EDITOR_MARKER.test(html)) {
     const failure = 'local site page responded, but the editor plugin is inactive'
     return { kind: 'plugin-inactive', site: found, failure }
