@@ -131,7 +131,7 @@ test('a stop keeps what was said, and the next message has its own turn', async 
 
 test('a failed turn is taken up again without asking twice; what a stop left waiting goes on the same way', async () => {
   const { endpoint } = await scriptedHome(
-    { refuse: { status: 400, message: 'not now' } },
+    { refuse: { status: 403, message: 'not now' } },
     { text: ['Yes.'] },
     { text: ['A long '], hang: true },
     { text: ['Fine.'] },
@@ -171,9 +171,9 @@ test('an answer that breaks off is asked for again, and stays as it is when that
   expect(delays).toEqual([failure, undefined])
   // The longest stays, also when the endpoint is away for good.
   const beginning = { text: ['We'], calls: [{ name: 'read', input: { path: 'a long way' } }], broken: true }
-  endpoint.reply(broken, beginning, { refuse: { status: 400, message: 'Gone.' } })
+  endpoint.reply(broken, beginning, { refuse: { status: 403, message: 'Gone.' } })
   say(agent, 'And now?')
-  await expect(agent.whenIdle()).rejects.toThrow('answered with the status 400')
+  await expect(agent.whenIdle()).rejects.toThrow('answered with the status 403')
   endpoint.reply({ text: ['l.'] })
   agent.resume()
   await agent.whenIdle()
@@ -190,7 +190,7 @@ test('an answer that breaks off is asked for again, and stays as it is when that
     'turn/start',
     'user: And now?',
     'assistant: Wel',
-    expect.stringMatching(/^error: .* answered with the status 400: Gone\./),
+    expect.stringMatching(/^error: .* answered with the status 403: Gone\./),
     'turn/start',
     'assistant: l.',
     'completed',
@@ -234,6 +234,30 @@ test('a failed turn says why, and the conversation goes on after a restart', asy
     { role: 'user', content: 'Hello?\n\nNobody there?\n\nAnd now?' },
     { role: 'assistant', content: 'Wait' },
     { role: 'user', content: 'Still there?' },
+  ])
+})
+
+test('a model that can use no tools answers without them, and the conversation says so once', async () => {
+  const { home, endpoint } = await scriptedHome()
+  endpoint.answer(({ tools }) =>
+    tools ? { refuse: { status: 400, message: 'small does not support tools' } } : { text: ['Yes.'] },
+  )
+  const { root } = await startHost()
+  const { agent } = await root.agents.create({ meta: { cwd: home } })
+  for (const words of ['Hello?', 'And now?']) {
+    say(agent, words)
+    await agent.whenIdle()
+  }
+  expect(story(agent.session.events).filter((line) => line !== 'session/title')).toEqual([
+    'turn/start',
+    'user: Hello?',
+    'turn/toolless',
+    'assistant: Yes.',
+    'completed',
+    'turn/start',
+    'user: And now?',
+    'assistant: Yes.',
+    'completed',
   ])
 })
 
@@ -402,6 +426,7 @@ test('a missing folder ends the turn with the sentence that the page knows', asy
     `working-directory: directory does not exist: ${JSON.stringify(path.join(home, 'a "b"'))}`,
   )
   expect(story(agent.session.events)[1]).toBe('user: Go.')
+  expect(agent.session.events.at(-1)!.data).toMatchObject({ reason: { error: { isOfModel: false } } })
 })
 
 test('handlers before a step can take messages out of it, or refuse it', async () => {

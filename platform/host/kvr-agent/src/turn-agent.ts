@@ -23,6 +23,9 @@ import { openQuestion } from './open-question.ts'
 /** How many answers in a row may break off. */
 const MOST_BREAKS = 2
 
+/** The agent has nothing to work in, and no other model would help. */
+class FolderError extends AnswerError {}
+
 interface TurnWork {
   turn: string
   message: UserMessage | undefined
@@ -163,7 +166,8 @@ export class TurnAgent implements Agent {
       if (!signal.aborted) {
         failure = error
         this.model.failed()
-        reason = { kind: 'error', error: { message: wordsOf(error) } }
+        const isOfModel = error instanceof AnswerError && !(error instanceof FolderError)
+        reason = { kind: 'error', error: { message: wordsOf(error), isOfModel } }
         // What the conversation says in words for its user needs no stack here.
         const logged = error instanceof AnswerError ? error.message : error
         this.#host.logger.warn(`a turn of session ${this.id} failed:`, logged)
@@ -186,7 +190,7 @@ export class TurnAgent implements Agent {
       signal.throwIfAborted()
       await this.#host.workingDirectory.ensure(this, signal).catch((error) => {
         signal.throwIfAborted()
-        throw new AnswerError(error.message)
+        throw new FolderError(error.message)
       })
       const answer = await this.#askModel(turn, signal)
       if (answer.finish === 'max-tokens') return { kind: 'max-tokens' }
@@ -233,10 +237,8 @@ export class TurnAgent implements Agent {
       purpose: 'agent',
       sessionId: this.id,
       delayed: (reason) => this.#setDelay(reason),
-      shortened: () => {
-        if (this.session.events.some(({ type }) => type === 'turn/shortened')) return
-        this.session.append({ type: 'turn/shortened', data: { turn } })
-      },
+      shortened: () => this.#tellOnce('turn/shortened', turn),
+      toolless: () => this.#tellOnce('turn/toolless', turn),
       unseen: () => {
         const isTold = this.session.events.some(({ type, data }) => type === 'turn/unseen' && data.turn === turn)
         if (!isTold) this.session.append({ type: 'turn/unseen', data: { turn } })
@@ -264,6 +266,10 @@ export class TurnAgent implements Agent {
       if (failure) throw failure
       return heard.answer
     }
+  }
+
+  #tellOnce(type: 'turn/shortened' | 'turn/toolless', turn: string): void {
+    if (!this.session.events.some((event) => event.type === type)) this.session.append({ type, data: { turn } })
   }
 
   async #hear({ request, answering, turn, kept }: Question): Promise<Heard> {

@@ -54,6 +54,7 @@ test('what is wrong is told at its field, and saved all the same only when the u
   const baseUrl = 'https://api.example.com/v1'
   const { saved } = draw(
     undefined,
+    { saved: false, baseUrl, finding: { kind: 'unknown-model', model: '', offered: ['b', 'c'] } },
     { saved: false, baseUrl, finding: { kind: 'unknown-model', model: 'a', offered: ['b', 'c'] } },
     { saved: true, baseUrl },
     { saved: false, baseUrl, finding: { kind: 'changed', address: 'https://a.com', models: ['c'] } },
@@ -63,6 +64,9 @@ test('what is wrong is told at its field, and saved all the same only when the u
   await expect.element(alert).toHaveTextContent('Enter a web address')
   expect(document.activeElement).toBe(address.element())
   await userEvent.fill(address, 'api.example.com')
+  await userEvent.type(models, '{Enter}')
+  await expect.element(alert).toHaveTextContent('Enter the name of a model. The service offers: b, c')
+  expect(page.getByRole('button', { name: 'Save anyway' }).query()).toBeNull()
   await userEvent.type(models, 'a{Enter}')
   await expect.element(alert).toHaveTextContent('The service has no model a. It offers: b, c')
   expect(document.activeElement).toBe(models.element())
@@ -71,7 +75,8 @@ test('what is wrong is told at its field, and saved all the same only when the u
   await userEvent.click(page.getByRole('button', { name: 'Save anyway' }))
   await expect.element(page.getByRole('status')).toHaveTextContent('Saved')
   expect(saved).toMatchObject([
-    { baseUrl: 'https://api.example.com', anyway: false },
+    { baseUrl: 'https://api.example.com', models: [] },
+    { baseUrl, models: ['a'], anyway: false },
     { baseUrl, anyway: true },
   ])
   const save = page.getByRole('button', { name: 'Save', exact: true })

@@ -56,7 +56,7 @@ export function EndpointForm({
   const save = (anyway: boolean) =>
     attempt(async () => {
       const endpoint = readEndpoint(address, field('models').value)
-      if ('wrong' in endpoint) return fail({ field: endpoint.wrong, text: t(`endpoint.${endpoint.wrong}.wrong`) })
+      if (!endpoint) return fail({ field: 'address', text: t('endpoint.address.wrong') })
       setOutcome({ state: 'checking' })
       const key = field('key').value.trim() || undefined
       const typed = field('models').value
@@ -66,7 +66,7 @@ export function EndpointForm({
       // What was typed meanwhile stays.
       setAddress((now) => (now === address ? baseUrl : now))
       if (finding && !saved) {
-        return fail({ field: FIELD_OF[finding.kind], text: textOf(t, finding), anyway: true })
+        return fail({ field: FIELD_OF[finding.kind], text: textOf(t, finding), anyway: endpoint.models.length > 0 })
       }
       field('key').value = ''
       setOutcome({
@@ -153,7 +153,9 @@ function textOf(t: SlotProps['t'], finding: Finding): string {
   }
   if (finding.kind !== 'unknown-model') return t(`endpoint.${finding.kind}`)
   const { model, offered } = finding
-  if (!offered.length) return t('endpoint.no-models')
+  if (!offered.length) return t(model ? 'endpoint.no-models' : 'endpoint.models.wrong')
   const more = offered.length > SHOWN_MODELS ? ', …' : ''
-  return t('endpoint.unknown-model', { model, offered: offered.slice(0, SHOWN_MODELS).join(', ') + more })
+  const names = offered.slice(0, SHOWN_MODELS).join(', ') + more
+  if (!model) return t('endpoint.models.missing', { offered: names })
+  return t('endpoint.unknown-model', { model, offered: names })
 }

@@ -17,13 +17,12 @@ test('addresses and model names as people type them', () => {
     ['https://me:secret@example.com', undefined],
   ]
   for (const [typed, baseUrl] of cases) {
-    const read = readEndpoint(typed!, 'a')
-    expect('wrong' in read ? undefined : read.baseUrl, typed).toBe(baseUrl)
+    expect(readEndpoint(typed!, 'a')?.baseUrl, typed).toBe(baseUrl)
   }
   expect(readEndpoint('example.com', ' big, small，big,')).toEqual({
     baseUrl: 'https://example.com',
     isGuess: true,
     models: ['big', 'small'],
   })
-  expect(readEndpoint('example.com', ' ,')).toEqual({ wrong: 'models' })
+  expect(readEndpoint('example.com', ' ,')?.models).toEqual([])
 })

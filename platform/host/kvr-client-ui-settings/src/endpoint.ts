@@ -1,15 +1,14 @@
 import type { EndpointInput } from '@kestrove-ai/kvr-session'
 
-/** What the user typed as an endpoint, or which field is wrong. */
+/** What the user typed as an endpoint; nothing when that is no address. */
 export function readEndpoint(
   address: string,
   models: string,
-): Pick<EndpointInput, 'baseUrl' | 'isGuess' | 'models'> | { wrong: 'address' | 'models' } {
+): Pick<EndpointInput, 'baseUrl' | 'isGuess' | 'models'> | undefined {
   const typed = readAddress(address)
-  if (!typed) return { wrong: 'address' }
+  if (!typed) return undefined
   const { url, isGuess } = typed
   const names = [...new Set(models.split(/[,，\n]/).map((name) => name.trim()))].filter(Boolean)
-  if (!names.length) return { wrong: 'models' }
   return { baseUrl: url.href.replace(/\/(?=\?|$)/, ''), ...(isGuess && { isGuess }), models: names }
 }
 

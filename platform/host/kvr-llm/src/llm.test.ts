@@ -105,7 +105,8 @@ test.each<[string, Reply, string | RegExp]>([
   expect(words).toMatch(sentence)
   // Logs have the message, and nothing that the endpoint may have quoted.
   expect(message).not.toMatch(/no key|No small|Too long/)
-  expect(endpoint.requests).toHaveLength(1)
+  // Nothing is asked twice in the same way.
+  expect(new Set(endpoint.requests.map(({ body }) => JSON.stringify(body))).size).toBe(endpoint.requests.length)
 })
 
 test.each<[answer: string, thoughts: string, words: string]>([

@@ -12,8 +12,7 @@ import type {
 import type { Awaitable, Context } from '@kestrove-ai/ravlin'
 import { AnswerError, wordsOf } from './answer-error.ts'
 import type { Sight } from './chat/completions.ts'
-import { streamChat } from './chat/completions.ts'
-import type { Manners } from './chat/manners.ts'
+import { LearntOfModel, streamChat } from './chat/completions.ts'
 import type { Endpoint, EndpointModel, Endpoints } from './endpoints/endpoints.ts'
 import { keyOf } from './endpoints/endpoints.ts'
 
@@ -61,6 +60,8 @@ export interface LlmRequest {
   shortened?: () => void
   /** Told that the model turned out to see no images, and is asked without them. */
   unseen?: () => void
+  /** Told that the model turned out to use no tools, and is asked without them. */
+  toolless?: () => void
 }
 
 /** A text refuses the request with that reason, and so does a failure; a lease ends the answer when its signal aborts. */
@@ -126,7 +127,7 @@ export class EndpointLlm implements Llm {
   readonly #endpoints: Endpoints
   readonly #guards = new Set<LlmGuard>()
   /** By address and name of the model. */
-  readonly #manners = new Map<string, Manners>()
+  readonly #learnt = new Map<string, LearntOfModel>()
 
   constructor(ctx: Context, endpoints: Endpoints) {
     this.#ctx = ctx
@@ -166,7 +167,7 @@ export class EndpointLlm implements Llm {
     const trace: LlmTrace = { id: randomUUID(), request, images, preparationMs: sent - asked }
     const sight: Sight = {
       images,
-      manners: this.#mannersOf(endpoint, model),
+      learnt: this.#learntOf(endpoint, model),
       answered: ({ status, headers }) => Object.assign(trace, { status, endpointId: headers.get('x-request-id') }),
       hasMoved: () => this.#endpoints.find(provider)?.baseUrl !== endpoint.baseUrl,
     }
@@ -202,15 +203,15 @@ export class EndpointLlm implements Llm {
   }
 
   #describe(endpoint: Endpoint, { id, name, inputModalities, ...efforts }: EndpointModel): LlmModel {
-    const found: InputModality[] = this.#mannersOf(endpoint, id).blind ? ['text'] : ['text', 'image']
+    const found: InputModality[] = this.#learntOf(endpoint, id).forms.images === 'shown' ? ['text', 'image'] : ['text']
     return { id, name, inputModalities: inputModalities ?? found, ...efforts }
   }
 
-  #mannersOf({ baseUrl }: Endpoint, model: string): Manners {
+  #learntOf({ baseUrl }: Endpoint, model: string): LearntOfModel {
     const name = JSON.stringify([baseUrl, model])
-    const manners = this.#manners.get(name) ?? {}
-    this.#manners.set(name, manners)
-    return manners
+    const learnt = this.#learnt.get(name) ?? new LearntOfModel()
+    this.#learnt.set(name, learnt)
+    return learnt
   }
 
   /** The latest images. A long conversation cannot send all of its own again with every request. */

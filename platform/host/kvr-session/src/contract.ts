@@ -19,6 +19,8 @@ export type SessionEventBody =
   | { type: 'turn/shortened'; data: { turn: string } }
   /** The model turned out to see no images, and was asked without them. */
   | { type: 'turn/unseen'; data: { turn: string } }
+  /** The model turned out to use no tools, and was asked without them. */
+  | { type: 'turn/toolless'; data: { turn: string } }
   | { type: 'turn/end'; data: { turn: string; reason: TurnEndReason } }
   | { type: 'session/title'; data: { title: string; source: { kind: 'user' | 'automatic' | 'fork' } } }
   /** The user's own choice of a model for this session; null takes it back. */
@@ -35,7 +37,8 @@ export type TurnEndReason =
    * was `interrupted` ended with its host.
    */
   | { kind: 'aborted'; keepInbox?: true; interrupted?: true }
-  | { kind: 'error'; error: { message: string } }
+  /** `isOfModel` where another model, or its settings, may help. */
+  | { kind: 'error'; error: { message: string; isOfModel?: boolean } }
 
 export interface SessionHeader {
   version: 4
@@ -145,6 +148,8 @@ export type UserRequest = { id: string; callId?: string } & (
       detail?: string
       /** What the user may allow for the whole conversation; without it each call is asked about. */
       covers?: Allowance
+      /** A yes is kept by whoever asks, so that it also answers all others who ask the same. */
+      isForGood?: boolean
     }
   | { kind: 'question'; questions: UserQuestion[] }
 )
@@ -324,6 +329,7 @@ export interface EndpointInput {
   baseUrl: string
   /** The user has not said whether it is `https`: where that is silent, `http` counts too. */
   isGuess?: boolean
+  /** Without any, the answer tells which there are. */
   models: string[]
   /** Without one the saved key stays, as long as the address leads to the same server. */
   key?: string

@@ -56,6 +56,7 @@ const DATA: Record<SessionEventBody['type'], z.ZodType> = {
   'tool/result': z.looseObject({ turn, result: ToolResult }),
   'turn/shortened': z.looseObject({ turn }),
   'turn/unseen': z.looseObject({ turn }),
+  'turn/toolless': z.looseObject({ turn }),
   'turn/end': z.looseObject({
     turn,
     reason: z.discriminatedUnion('kind', [

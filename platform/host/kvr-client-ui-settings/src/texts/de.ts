@@ -24,6 +24,7 @@ export const de: Texts = {
   'endpoint.models': 'Name des Modells',
   'endpoint.models.hint': 'So wie der Dienst es nennt. Trennen Sie mehrere durch Kommas.',
   'endpoint.models.wrong': 'Geben Sie den Namen eines Modells ein.',
+  'endpoint.models.missing': 'Geben Sie den Namen eines Modells ein. Der Dienst bietet an: {offered}',
   'endpoint.checking': 'Verbindung wird geprüft…',
   'endpoint.saved': 'Gespeichert. Der Dienst antwortet.',
   'endpoint.saved.corrected': 'Gespeichert. Der Dienst antwortet unter {address}.',

@@ -22,6 +22,7 @@ export const en = {
   'endpoint.models': 'Model name',
   'endpoint.models.hint': 'As the service calls it. Separate several with commas.',
   'endpoint.models.wrong': 'Enter the name of a model.',
+  'endpoint.models.missing': 'Enter the name of a model. The service offers: {offered}',
   'endpoint.checking': 'Trying the connection…',
   'endpoint.saved': 'Saved. The service answers.',
   'endpoint.saved.corrected': 'Saved. The service answers at {address}.',

@@ -24,6 +24,7 @@ export const es: Texts = {
   'endpoint.models': 'Nombre del modelo',
   'endpoint.models.hint': 'Como lo llama el servicio. Separa varios con comas.',
   'endpoint.models.wrong': 'Escribe el nombre de un modelo.',
+  'endpoint.models.missing': 'Escribe el nombre de un modelo. El servicio ofrece: {offered}',
   'endpoint.checking': 'Probando la conexión…',
   'endpoint.saved': 'Guardado. El servicio responde.',
   'endpoint.saved.corrected': 'Guardado. El servicio responde en {address}.',

@@ -24,6 +24,7 @@ export const fr: Texts = {
   'endpoint.models': 'Nom du modèle',
   'endpoint.models.hint': 'Tel que le service le nomme. Séparez-en plusieurs par des virgules.',
   'endpoint.models.wrong': 'Saisissez le nom d’un modèle.',
+  'endpoint.models.missing': 'Saisissez le nom d’un modèle. Le service propose : {offered}',
   'endpoint.checking': 'Essai de la connexion…',
   'endpoint.saved': 'Enregistré. Le service répond.',
   'endpoint.saved.corrected': 'Enregistré. Le service répond à l’adresse {address}.',

@@ -24,6 +24,7 @@ export const ja: Texts = {
   'endpoint.models': 'モデル名',
   'endpoint.models.hint': 'サービスでの名前です。複数ある場合はコンマで区切ります。',
   'endpoint.models.wrong': 'モデル名を入力してください。',
+  'endpoint.models.missing': 'モデル名を入力してください。利用できるモデル：{offered}',
   'endpoint.checking': '接続を確認しています…',
   'endpoint.saved': '保存しました。サービスは応答しています。',
   'endpoint.saved.corrected': '保存しました。サービスは {address} で応答しています。',

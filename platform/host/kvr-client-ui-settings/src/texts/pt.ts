@@ -24,6 +24,7 @@ export const pt: Texts = {
   'endpoint.models': 'Nome do modelo',
   'endpoint.models.hint': 'Como o serviço o chama. Separe vários com vírgulas.',
   'endpoint.models.wrong': 'Digite o nome de um modelo.',
+  'endpoint.models.missing': 'Digite o nome de um modelo. O serviço oferece: {offered}',
   'endpoint.checking': 'Testando a conexão…',
   'endpoint.saved': 'Salvo. O serviço responde.',
   'endpoint.saved.corrected': 'Salvo. O serviço responde em {address}.',

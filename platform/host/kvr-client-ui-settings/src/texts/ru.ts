@@ -24,6 +24,7 @@ export const ru: Texts = {
   'endpoint.models': 'Название модели',
   'endpoint.models.hint': 'Как её называет сервис. Несколько названий разделяйте запятыми.',
   'endpoint.models.wrong': 'Введите название модели.',
+  'endpoint.models.missing': 'Введите название модели. Сервис предлагает: {offered}',
   'endpoint.checking': 'Проверка соединения…',
   'endpoint.saved': 'Сохранено. Сервис отвечает.',
   'endpoint.saved.corrected': 'Сохранено. Сервис отвечает по адресу {address}.',

@@ -23,6 +23,7 @@ export const zh: Texts = {
   'endpoint.models': '模型名称',
   'endpoint.models.hint': '服务使用的名称，多个名称用逗号分隔。',
   'endpoint.models.wrong': '请输入模型名称。',
+  'endpoint.models.missing': '请输入模型名称。可用模型：{offered}',
   'endpoint.checking': '正在尝试连接…',
   'endpoint.saved': '已保存，服务连接正常。',
   'endpoint.saved.corrected': '已保存，服务的地址是 {address}。',

@@ -109,5 +109,7 @@ function statusIn(value: unknown): number | undefined {
 }
 
 function isBusy(text: string): boolean {
-  return /overload|rate.?limit|too many requests|unavailable|at capacity|try again later|繁忙|请求过多|稍后/i.test(text)
+  return /overload|rate.?limit|too many requests|unavailable|at capacity|try again later|繁忙|频繁|请求过多|稍后/i.test(
+    text,
+  )
 }

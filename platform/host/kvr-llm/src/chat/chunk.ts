@@ -16,7 +16,7 @@ export interface ChatAnswer {
   reasoning_content?: string | null
   reasoning?: string | null
   reasoning_details?: Record<string, unknown>[] | null
-  tool_calls?: ToolCallPiece[] | null
+  tool_calls?: ToolCallPiece[] | object | null
 }
 
 export interface ContentPiece {
@@ -40,6 +40,6 @@ export function speaks({ delta, message = delta, finish_reason }: Choice = {}): 
       message?.content?.length ||
       message?.reasoning_content ||
       message?.reasoning ||
-      message?.tool_calls?.length,
+      Object.keys(message?.tool_calls ?? {}).length,
   )
 }

@@ -1,19 +1,20 @@
 import { AnswerError } from '../answer-error.ts'
 import type { Target } from '../endpoints/http.ts'
 import { networkCode } from '../endpoints/http.ts'
-import type { LlmChunk, LlmRequest } from '../llm.ts'
+import type { LlmChunk, LlmRequest, LlmTool } from '../llm.ts'
 import type { Choices } from './answer-stream.ts'
 import { BrokenAnswer } from './answer-stream.ts'
+import { askUntilAnswered } from './ask-until-answered.ts'
 import { ChatDeltas } from './deltas.ts'
-import { fit, isAboutLength, isTooLong, sizeOf } from './fitting.ts'
-import type { Manners } from './manners.ts'
-import { learn } from './manners.ts'
 import { chatMessages } from './messages.ts'
-import { askPatiently } from './patience.ts'
-import { isAboutImages, isLasting, refusalError } from './refusals.ts'
-
-/** How much of a conversation is shown again to an endpoint that found it too long. */
-const LESS = 0.6
+import type { Way } from './other-requests.ts'
+import { plainerWays, waysAskedFor } from './other-requests.ts'
+import { plainSchema } from './plain-schema.ts'
+import type { Refusal } from './refusals.ts'
+import { isAboutRequest, isPassing, isRiddle, refusalError } from './refusals.ts'
+import type { RequestForms } from './request-forms.ts'
+import { USUAL_FORMS } from './request-forms.ts'
+import { shorten } from './shorten-conversation.ts'
 
 /**
  * In bytes: about a million tokens. An hourly task that goes on in one conversation fills ten times as much in some
@@ -21,12 +22,23 @@ const LESS = 0.6
  */
 const MOST_ROOM = 4 * 1024 * 1024
 
+/** What a model has turned out to want or to refuse while it was used. */
+export class LearntOfModel {
+  /** It has answered since the start. */
+  answers = false
+  forms: RequestForms = USUAL_FORMS
+  /** By attachment id. */
+  readonly refusedImages = new Set<string>()
+  /** How long a conversation can be, by its id: what one was refused for need not be its length. */
+  readonly rooms = new Map<string | undefined, number>()
+}
+
 /** What a request shows of its conversation, and who follows it. */
 export interface Sight {
   /** Data addresses of images by attachment id, the latest first. */
   images: ReadonlyMap<string, string>
   /** Kept for the next request. */
-  manners: Manners
+  learnt: LearntOfModel
   /** Told of every answer, refusals too. */
   answered(response: Response): void
   /** Whether the endpoint has got another address meanwhile. */
@@ -71,61 +83,101 @@ function brokenOff({ name }: Target, code?: string): AnswerError {
 
 async function broken({ refusal }: BrokenAnswer, target: Target, { model, signal }: LlmRequest): Promise<AnswerError> {
   const { message, words } = await refusalError(refusal, { target, model: model.model, signal })
-  return new AnswerError(message, isLasting(refusal) ? undefined : {}, words)
+  return new AnswerError(message, isPassing(refusal) ? {} : undefined, words)
 }
 
-/** Asks in another way when the endpoint refuses a part of the request. */
+/** Asks in another way when the endpoint refuses a part of the request, in whatever words. */
 async function ask(target: Target, request: LlmRequest, sight: Sight): Promise<Choices> {
-  const { manners, answered, hasMoved } = sight
-  let { images } = sight
-  let room = manners.room ?? MOST_ROOM
-  let learntRoom: number | undefined
+  const { learnt, answered, hasMoved } = sight
+  const tried = new Set<string>()
+  const isNew = (way: Way) => !tried.has(bodyOf(request, way))
+  let way: Way = {
+    forms: learnt.forms,
+    images: new Map([...sight.images].filter(([id]) => !learnt.refusedImages.has(id))),
+    room: learnt.rooms.get(request.sessionId) ?? MOST_ROOM,
+  }
+  /** The last one that was asked for in words, and what was said against it. */
+  let known = way
+  let unknown: Refusal | undefined
+  let refusal: Refusal | undefined
+  let mostFaults = 2
   for (;;) {
-    const messages = fit(request.messages, room)
-    const body = bodyOf({ ...request, messages }, images, manners)
-    const opened = await askPatiently(target, body, { request, answered, isKnown: manners.answers, hasMoved })
+    const body = bodyOf(request, way)
+    tried.add(body)
+    const asking = { request, answered, isKnown: learnt.answers, hasMoved, mostFaults }
+    const opened = await askUntilAnswered(target, body, asking)
     if ('choices' in opened) {
-      manners.answers = true
-      manners.room = learntRoom ?? manners.room
-      if (messages !== request.messages) request.shortened?.()
-      if (hasUnseen(request, images)) request.unseen?.()
+      learn(learnt, { request, sight, way, refusal })
       return opened.choices
     }
-    const { refusal } = opened
-    const { status, text } = refusal
-    const size = sizeOf(messages)
-    const canBeShorter = sizeOf(fit(request.messages, size * LESS)) < size
-    if (isAboutLength(refusal) && canBeShorter) {
-      room = size * LESS
-      learntRoom = room
-    } else if (learn(manners, text)) {
-      // The next body has what it asks for.
-    } else if (images.size && status !== 401 && status !== 403) {
-      // Many models see no images. Sent again and again, one of them would block the conversation for good.
-      if (isAboutImages(text)) manners.blind = true
-      images = new Map(status === 413 ? [...images].slice(0, images.size / 2) : [])
-    } else if (isTooLong(refusal) && canBeShorter) {
-      room = size * LESS
+    refusal = opened.refusal
+    const wanted = isAboutRequest(refusal) ? waysAskedFor(refusal, way, request).find(isNew) : undefined
+    if (wanted) {
+      way = wanted
+      known = wanted
+      continue
+    }
+    unknown ??= refusal
+    const plainer = isRiddle(refusal) ? plainerWays(known, way, request).find(isNew) : undefined
+    if (plainer) {
+      way = plainer
+      mostFaults = 1
+    } else if (isPassing(refusal) && refusal.status && mostFaults < Number.POSITIVE_INFINITY) {
+      // It was busy after all.
+      way = known
+      mostFaults = Number.POSITIVE_INFINITY
     } else {
-      throw await refusalError(refusal, { target, model: request.model.model, signal: request.signal })
+      throw await refusalError(unknown, { target, model: request.model.model, signal: request.signal })
     }
   }
 }
 
-/** Whether the user shows something in his last message that the model doesn't get to see. */
-function hasUnseen({ messages }: LlmRequest, images: Sight['images']): boolean {
-  const last = messages.findLast((message) => message.role === 'user' && message.source.kind === 'user')
-  return last?.content.some((part) => part.type === 'image' && !images.has(part.attachment.attachmentId)) ?? false
+interface Success {
+  request: LlmRequest
+  sight: Sight
+  way: Way
+  /** What was said against the way before. */
+  refusal: Refusal | undefined
 }
 
-function bodyOf(request: LlmRequest, images: Sight['images'], manners: Manners): string {
-  const { model, system, messages, tools, maxOutputTokens, reasoningEffort } = request
+/** Keeps what has led to an answer, and tells what the model doesn't get. */
+function learn(learnt: LearntOfModel, { request, sight, way, refusal }: Success): void {
+  const { messages, sessionId, tools } = request
+  // A server that has failed may have got over it by itself, which is no reason to take the tools from it.
+  const isCertain = !refusal || (refusal.status ?? 500) < 500 || /tool/i.test(refusal.text)
+  learnt.answers = true
+  learnt.forms = isCertain ? way.forms : { ...way.forms, tools: learnt.forms.tools }
+  if (way.room < MOST_ROOM) learnt.rooms.set(sessionId, way.room)
+  for (const id of sight.images.keys()) if (!way.images.has(id)) learnt.refusedImages.add(id)
+  if (shorten(messages, way.room) !== messages) request.shortened?.()
+  if (hasUnseen(request, way)) request.unseen?.()
+  if (tools.length && way.forms.tools === 'never') request.toolless?.()
+}
+
+/** Whether the user shows something in his last message that the model doesn't get to see. */
+function hasUnseen({ messages }: LlmRequest, { forms, images }: Way): boolean {
+  const last = messages.findLast((message) => message.role === 'user' && message.source.kind === 'user')
+  const isSeen = (id: string) => forms.images === 'shown' && images.has(id)
+  return last?.content.some((part) => part.type === 'image' && !isSeen(part.attachment.attachmentId)) ?? false
+}
+
+function bodyOf(request: LlmRequest, { forms, images, room }: Way): string {
+  const { model, system, messages, maxOutputTokens, reasoningEffort } = request
+  const tools = forms.tools === 'never' ? [] : request.tools
   return JSON.stringify({
     model: model.model,
-    messages: chatMessages(system, messages, { model, manners, images }),
-    tools: tools.length ? tools.map((tool) => ({ type: 'function', function: tool })) : undefined,
-    [manners.newLimit ? 'max_completion_tokens' : 'max_tokens']: maxOutputTokens,
-    reasoning_effort: reasoningEffort,
-    stream: true,
+    messages: chatMessages(system, shorten(messages, room), {
+      model,
+      forms,
+      images: forms.images === 'shown' ? images : new Map(),
+    }),
+    tools: tools.length ? tools.map((tool) => ({ type: 'function', function: described(tool, forms) })) : undefined,
+    ...(forms.limit !== 'never' && { [forms.limit]: maxOutputTokens }),
+    reasoning_effort: forms.effort === 'named' ? reasoningEffort : undefined,
+    stream: forms.stream === 'asked' ? true : undefined,
   })
+}
+
+function described(tool: LlmTool, { schemas }: RequestForms): LlmTool {
+  return schemas === 'whole' ? tool : { ...tool, parameters: plainSchema(tool.parameters) }
 }

@@ -5,6 +5,9 @@ import { ReasoningDetails } from './reasoning-details.ts'
 import { Thoughts } from './thoughts.ts'
 import { ToolCalls } from './tool-calls.ts'
 
+/** In characters: an answer that says something twice does so in several pieces. */
+const LONGEST_PIECE = 20
+
 /** Turns the pieces of one answer into blocks. */
 export class ChatDeltas {
   #blocks = 0
@@ -12,24 +15,30 @@ export class ChatDeltas {
   readonly #thoughts = new Thoughts()
   readonly #calls = new ToolCalls()
   readonly #details = new ReasoningDetails()
+  readonly #heard: { [F in keyof ChatAnswer]?: string } = {}
+  /** Where the first thought stood: some services tell the same ones in their text too. */
+  #source: 'field' | 'text' | undefined
   /** The field in which the thoughts come. */
   #field: 'reasoning_content' | 'reasoning' | undefined
   /** Thoughts that are nothing but space so far. */
   #blank = ''
   #reason: string | undefined;
 
-  *read({ delta, message, finish_reason }: Choice): Iterable<LlmChunk> {
-    const answer: ChatAnswer = delta ?? message ?? {}
+  *read(choice: Choice): Iterable<LlmChunk> {
+    const answer = this.#unheard(choice)
     const field = answer.reasoning_content ? 'reasoning_content' : 'reasoning'
-    if (answer[field]) this.#field = field
-    yield* this.#think(textOf(answer[field]))
+    if (answer[field]) {
+      this.#field = field
+      this.#source ??= 'field'
+    }
+    if (this.#source === 'field') yield* this.#think(textOf(answer[field]))
     this.#details.add(answer.reasoning_details ?? [])
     for (const [kind, text] of piecesOf(answer.content ?? answer.refusal)) {
       if (kind === 'reasoning') yield* this.#think(text)
       else yield* this.#sorted(this.#thoughts.read(text))
     }
-    for (const call of answer.tool_calls ?? []) yield* this.#call(call)
-    this.#reason = finish_reason || this.#reason
+    for (const call of callsOf(answer.tool_calls)) yield* this.#call(call)
+    this.#reason = choice.finish_reason || this.#reason
   }
 
   /** How the answer ended; without such an end it was cut off on its way. */
@@ -42,8 +51,23 @@ export class ChatDeltas {
     else yield { type: 'finish', kind: 'stop' }
   }
 
+  /** A piece without what has come already: some services end their stream with the whole message. */
+  #unheard({ delta, message }: Choice): ChatAnswer {
+    const answer: ChatAnswer = { ...(delta ?? message) }
+    for (const field of ['content', 'reasoning_content', 'reasoning', 'tool_calls'] as const) {
+      const piece = answer[field]
+      const heard = this.#heard[field] ?? ''
+      const isWhole = !delta || (heard.length > LONGEST_PIECE && piece === heard)
+      if (heard && isWhole) delete answer[field]
+      else if (piece) this.#heard[field] = heard + (typeof piece === 'string' ? piece : field)
+    }
+    return answer
+  }
+
   *#sorted(pieces: ReturnType<Thoughts['read']>): Iterable<LlmChunk> {
     for (const [kind, text] of pieces) {
+      if (kind === 'reasoning' && text) this.#source ??= 'text'
+      if (kind === 'reasoning' && this.#source === 'field' && this.#open?.kind !== 'text') continue
       if (kind === 'reasoning' && this.#open?.kind === 'text') {
         this.#open.kind = kind
         yield { type: 'block-start', ...this.#open }
@@ -108,6 +132,12 @@ function piecesOf(content: ChatAnswer['content']): ['text' | 'reasoning', string
     if (piece.type !== 'thinking' && piece.type !== 'reasoning') return [['text', textOf(piece.text)]]
     return [['reasoning', thoughtOf(piece)]]
   })
+}
+
+/** Some send a single call, or all by their numbers. */
+function callsOf(calls: ChatAnswer['tool_calls']): ToolCallPiece[] {
+  if (!calls || Array.isArray(calls)) return calls ?? []
+  return ('function' in calls ? [calls] : Object.values(calls)) as ToolCallPiece[]
 }
 
 function thoughtOf({ thinking, text }: ContentPiece): string {

@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto'
 import type { AssistantMessage, ContentPart, ModelChoice, ToolResult } from '@kestrove-ai/kvr-session'
 import type { LlmMessage } from '../llm.ts'
-import type { Manners } from './manners.ts'
+import type { RequestForms } from './request-forms.ts'
 
 type ChatMessage =
   | { role: 'system'; content: string }
   | { role: 'user'; content: string | ChatPart[] }
   | ({ role: 'assistant'; content: string | null; tool_calls?: ChatToolCall[] } & Fields)
-  | { role: 'tool'; tool_call_id: string; content: string }
+  | { role: 'tool'; tool_call_id: string; name?: string; content: string }
 
 type ChatPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
 
@@ -23,7 +23,7 @@ interface ChatToolCall extends Fields {
 /** For whom a conversation is written down. */
 export interface Reader {
   model: ModelChoice
-  manners: Manners
+  forms: RequestForms
   /** Data addresses of images, by attachment id. */
   images: ReadonlyMap<string, string>
 }
@@ -33,18 +33,21 @@ const GO_ON = '[You were interrupted. Go on where you stopped.]'
 const UNSEEN = '[An image that you cannot see.]'
 /** Some models take no word of the user right behind a result. */
 const SEEN = 'I have the result.'
+/** What is said with nothing but calls, where that may be neither null nor empty. */
+const SILENCE = { null: null, empty: '', words: 'I use a tool.' }
 /** For calls that nobody has signed; Google's documentation names it. */
 const UNSIGNED = 'skip_thought_signature_validator'
 
 /** A conversation as endpoints accept it: speakers alternate, every call has its result, and no message is empty. */
 export function chatMessages(system: string, messages: readonly LlmMessage[], reader: Reader): ChatMessage[] {
-  const { noSystem, wantsThoughts } = reader.manners
-  const result: ChatMessage[] = [{ role: noSystem ? 'user' : 'system', content: system }]
+  const { forms } = reader
+  const result: ChatMessage[] = [{ role: forms.system, content: system }]
   messages.forEach((message, index) => {
     if (message.role === 'user') ask(result, question(message.content, reader))
     if (message.role !== 'assistant') return
     const results = resultsAfter(messages, index)
-    const [said, ...rest] = answer(message, results, reader)
+    const [said, ...rest] =
+      forms.tools === 'offered' ? answer(message, results, reader) : told(message, results, reader)
     if (!said) return
     // It was taken up once, which was asked for just so.
     if (result.at(-1)?.role === 'assistant') ask(result, GO_ON)
@@ -54,7 +57,7 @@ export function chatMessages(system: string, messages: readonly LlmMessage[], re
     if (shown.length) ask(result, shown)
   })
   if (result.at(-1)?.role === 'assistant') ask(result, GO_ON)
-  if (!wantsThoughts) return result
+  if (forms.thoughts !== 'every') return result
   return result.map((message) => (message.role === 'assistant' ? { reasoning_content: '', ...message } : message))
 }
 
@@ -97,37 +100,54 @@ function imagesOf(tool: string, content: readonly ContentPart[], { images }: Rea
 
 function answer(message: AssistantMessage, results: ReadonlyMap<string, ToolResult>, reader: Reader): ChatMessage[] {
   const { content, provider, model, echo } = message
-  const { manners } = reader
+  const { forms } = reader
   const isOwn = provider === reader.model.provider && model === reader.model.model
-  const known = isOwn && !manners.noEcho ? echo : undefined
-  const text = content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n')
+  const known = isOwn && forms.thoughts !== 'never' ? echo : undefined
+  const text = wordsOf(content)
   const calls = content.filter((part) => part.type === 'tool-call')
   if (!calls.length) return text ? [{ role: 'assistant', content: text }] : []
   const thoughts = content.flatMap((part) => (part.type === 'reasoning' ? [part.text] : [])).join('')
   // Endpoints have rules for the ids of calls, and each keeps only its own.
-  const idOf = (id: string) => (isOwn && !manners.plainIds ? id : plainId(message.id, id))
+  const idOf = (id: string) => (isOwn && forms.callIds === 'own' ? id : plainId(message.id, id))
   const tool_calls = calls.map(({ id, name, input }, index) => ({
     id: idOf(id),
     type: 'function' as const,
     function: { name: plainName(name), arguments: JSON.stringify(isRecord(input) ? input : { input }) },
     // One signature is enough for calls that were made together.
-    ...(manners.wantsSignatures && !index && { extra_content: { google: { thought_signature: UNSIGNED } } }),
-    ...known?.calls?.[id],
+    ...(forms.signatures === 'every' && !index && { extra_content: { google: { thought_signature: UNSIGNED } } }),
+    ...(forms.signatures !== 'never' && known?.calls?.[id]),
   }))
   return [
     {
       role: 'assistant',
-      content: text || null,
+      content: text || SILENCE[forms.silence],
       ...(known?.thoughts && { [known.thoughts]: thoughts }),
       ...known?.fields,
       tool_calls,
     },
-    ...calls.map(({ id }) => ({
+    ...calls.map(({ id, name }) => ({
       role: 'tool' as const,
       tool_call_id: idOf(id),
+      name: forms.resultNames === 'every' ? plainName(name) : undefined,
       content: resultText(results.get(id), reader),
     })),
   ]
+}
+
+/** The same for a model that knows of no calls. */
+function told({ content }: AssistantMessage, results: ReadonlyMap<string, ToolResult>, reader: Reader): ChatMessage[] {
+  const calls = content.filter((part) => part.type === 'tool-call')
+  const words = [wordsOf(content), ...calls.map(({ name, input }) => `[I used ${name}: ${JSON.stringify(input)}]`)]
+  const said = words.filter(Boolean).join('\n')
+  const found = calls.map(({ id, name }) => `[The result of ${name}:]\n${resultText(results.get(id), reader)}`)
+  return [
+    ...(said ? [{ role: 'assistant' as const, content: said }] : []),
+    ...(found.length ? [{ role: 'user' as const, content: found.join('\n\n') }] : []),
+  ]
+}
+
+function wordsOf(content: AssistantMessage['content']): string {
+  return content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n')
 }
 
 function resultText(result: ToolResult | undefined, { images }: Reader): string {

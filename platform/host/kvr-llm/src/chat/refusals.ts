@@ -4,8 +4,6 @@ import { baseOf, movedTo, shownAddress } from '../endpoints/http.ts'
 import { inspectEndpoint } from '../endpoints/inspection.ts'
 import { nearest } from '../endpoints/model-names.ts'
 import { isAboutKey, isUnpaid, parsed, reasonOf } from '../endpoints/words.ts'
-import { isAboutLength, isTooLong } from './fitting.ts'
-import { isAboutSystem } from './manners.ts'
 
 const SHOWN_MODELS = 8
 
@@ -17,17 +15,28 @@ export interface Refusal {
   response?: Response
 }
 
-/** Whether it makes no sense to put the same question again in a moment. */
-export function isLasting(refusal: Refusal): boolean {
-  const { status, text } = refusal
-  const isBusy = status === 429 || (status !== undefined && status >= 500)
-  const isObjection = isAboutSystem(text) || isAboutImages(text) || isTooLong(refusal)
-  return !isBusy || isUnpaid(text) || (status === 429 ? isTooLong(refusal) : isObjection)
+/** Whether the endpoint may answer the same question in a moment. */
+export function isPassing({ status, text }: Refusal): boolean {
+  if (isUnpaid(text)) return false
+  // Some have a limit for each minute that a single question can break.
+  if (status === 429) return !/too large/i.test(text)
+  // Some give a failure no number, and some call a fault of their own what they can't read.
+  return (status === undefined || status >= 500) && !/not support|unsupported/i.test(text) && !isAboutLength(text)
 }
 
-/** Models without eyes say so, some as if their server had failed. */
-export function isAboutImages(text: string): boolean {
-  return /\b(image|vision|multimodal)|modalit/i.test(text) && /support|cannot|can't|not enabled|unable/i.test(text)
+/** Whether another request may be answered, and not only another key, account, address or model. */
+export function isAboutRequest({ status = 400, text }: Refusal): boolean {
+  return status >= 400 && ![401, 402, 403].includes(status) && !isUnpaid(text) && !isAboutKey(text)
+}
+
+/** Whether nothing but its words could tell what is wrong, and perhaps in a way that nobody knows. */
+export function isRiddle(refusal: Refusal): boolean {
+  return isAboutRequest(refusal) && refusal.status !== 404 && refusal.status !== 429
+}
+
+/** Whether a conversation is refused for the length of its text. */
+export function isAboutLength(text: string): boolean {
+  return /(?<!max_\w*)tokens|(context|prompt|input).{0,20}(length|window|size)|长/i.test(text)
 }
 
 /** What a person should know of an endpoint's refusal, and what can be done. */
@@ -53,7 +62,7 @@ export async function refusalError(
     return said(`${name} wants to be paid first`, 'Top up your account there, or choose another model.')
   if (status === 404) return await notFound(body, { target, model, signal })
   if (status === 429) return said(`${name} takes no more requests at the moment`)
-  if (isAboutLength({ status, text })) {
+  if (isAboutLength(text)) {
     return said(`${name} takes no message as long as this`, 'Shorten it, or put it into a file that the agent reads.')
   }
   if (status === undefined) return said(`${name} stopped its answer`)

@@ -12,7 +12,6 @@ import { localCertificate } from '../../../../maker/services/src/sites/certifica
 import type { AnswerError, LlmMessage, LlmRequest } from '../index.ts'
 import * as plugin from '../index.ts'
 import { Answer, createUserMessage } from '../index.ts'
-import { isAboutLength } from './fitting.ts'
 import type { Played, PlayedRequest } from './played-server.ts'
 import { playedServer, stream } from './played-server.ts'
 
@@ -151,6 +150,35 @@ const ANSWERS: [service: string, body: string, content: AssistantPart[]][] = [
   ],
   ['lines of another system', stream({ content: 'So.' }).replaceAll('\n', '\r\n'), [text('So.')]],
   [
+    'the whole message once more at the end',
+    stream({ reasoning_content: 'Hm.' }, { content: 'Roses are red, ' }, { content: 'violets are blue.' }).replace(
+      '{"delta":{},',
+      '{"message":{"reasoning_content":"Hm.","content":"Roses are red, violets are blue."},',
+    ),
+    [thought('Hm.'), text('Roses are red, violets are blue.')],
+  ],
+  [
+    'the whole message as its last piece',
+    stream(
+      ...['Roses are red, ', 'violets are blue.', 'Roses are red, violets are blue.'].map((content) => ({ content })),
+    ),
+    [text('Roses are red, violets are blue.')],
+  ],
+  [
+    'thoughts in two places',
+    stream(
+      { reasoning_content: 'Roses', content: '<think>Roses' },
+      { reasoning_content: '?', content: '?</think>Red' },
+      { content: '.' },
+    ),
+    [thought('Roses?'), text('Red.')],
+  ],
+  [
+    'a call that stands in no list',
+    stream({ tool_calls: { index: 0, id: 'a', function: { name: 'read', arguments: '{}' } } }),
+    [call('read')],
+  ],
+  [
     'a refusal of the model itself',
     stream({ content: null, refusal: 'I would rather not.' }),
     [text('I would rather not.')],
@@ -177,7 +205,7 @@ const error = (words: string, more = {}) => JSON.stringify({ error: { message: w
 const event = (data: string) => `event: error\ndata: ${data}\n\n`
 const beginning = 'data: {"choices":[{"delta":{"role":"assistant","content":""}}]}\n\n'
 
-/** What services refuse with, and what their user reads. */
+/** What services refuse with, and what their user reads, once the plainest request has had no better answer. */
 const REFUSALS: [shape: string, Played, words: string | RegExp][] = [
   ['a list', { status: 400, body: `[${error('No such tool.')}]` }, 'answered with the status 400: No such tool.'],
   ['a bare object', { status: 400, body: '{"object":"error","message":"No such tool."}' }, 'status 400: No such tool.'],
@@ -205,6 +233,15 @@ const REFUSALS: [shape: string, Played, words: string | RegExp][] = [
   ['a line of the stream', { body: `error: ${error('No such tool.')}\n` }, 'stopped its answer: No such tool.'],
   ['an event', { body: beginning + event(error('No such tool.')) }, 'stopped its answer: No such tool.'],
   [
+    'a status message',
+    { body: '{"choices":null,"base_resp":{"status_code":2013,"status_msg":"No such tool."}}' },
+    'stopped its answer: No such tool.',
+  ],
+]
+
+/** What no other request would change. */
+const LAST_WORDS: typeof REFUSALS = [
+  [
     'a wrong key as a bad request',
     { status: 400, body: `[${error('API key not valid. Please pass a valid API key.')}]` },
     /^My models asks for a key: .* Enter one in the settings\.$/,
@@ -231,15 +268,23 @@ const REFUSALS: [shape: string, Played, words: string | RegExp][] = [
   ],
 ]
 
-test.each(REFUSALS)('a refusal as %s', async (_, played, words) => {
-  const { root, server } = await startWith(() => played)
-  const found = await ask(root).then(
-    () => expect.fail('there was an answer'),
-    (failure: AnswerError) => failure.words,
-  )
-  expect(found).toMatch(words)
-  expect(server.requests).toHaveLength(1)
-})
+test.each([...REFUSALS.map((row) => [...row, false] as const), ...LAST_WORDS.map((row) => [...row, true] as const)])(
+  'a refusal as %s',
+  async (_, played, words, isLast) => {
+    const { root, server } = await startWith(() => played)
+    const found = await ask(root).then(
+      () => expect.fail('there was an answer'),
+      (failure: AnswerError) => failure.words,
+    )
+    expect(found).toMatch(words)
+    if (isLast) expect(server.requests).toHaveLength(1)
+    else
+      expect(server.requests.at(-1)!.body).toEqual({
+        model: 'small',
+        messages: [{ role: 'user', content: 'Hi.\n\nWhy?' }],
+      })
+  },
+)
 
 const image = { attachmentId: '1', mediaType: 'image/png', bytes: 3, width: 1, height: 1 }
 const shown = createUserMessage({ content: [{ type: 'image', attachment: image }], source: { kind: 'user' } })
@@ -323,21 +368,125 @@ test.each(OBJECTIONS)('a service that %s is asked in another way', async (_, obj
   expect(unseen).toHaveBeenCalledTimes(messages.includes(shown) ? 1 : 0)
 })
 
-/** What services say of a conversation that is too long, and what only sounds like it. */
+const tools = [
+  {
+    name: 'read',
+    description: 'Reads a file.',
+    parameters: { type: 'object', properties: { path: { type: 'string' } }, additionalProperties: false },
+  },
+]
+
+/** What services can't stand, and what they say to it: some in words that nobody could have listed. */
+const TEMPERS: [temper: string, objects: (body: any) => boolean, refusal: Played][] = [
+  [
+    'knows only a few words of schemas',
+    ({ tools = [] }) => JSON.stringify(tools).includes('additionalProperties'),
+    { status: 400, body: error('Invalid JSON payload received. Unknown name "additionalProperties" at \'tools[0]\'') },
+  ],
+  [
+    'wants words with every call',
+    ({ messages }) => messages.some(({ content }: any) => !content),
+    { status: 400, body: error('invalid message content type: <nil>') },
+  ],
+  [
+    'wants to know whose result it reads',
+    ({ messages }) => messages.some(({ role, name }: any) => role === 'tool' && !name),
+    { status: 400, body: error('function_response.name: Name cannot be empty') },
+  ],
+  ['has no tools', ({ tools }) => tools, { status: 400, body: error('small:2b does not support tools') }],
+  ['has no tools, in its own words', ({ tools }) => tools, { status: 400, body: error('Werkzeug? Hier nicht.') }],
+  [
+    'calls every picture a fault',
+    ({ messages }) => JSON.stringify(messages).includes('image_url'),
+    { status: 500, body: error('can only concatenate str (not "list") to str') },
+  ],
+  [
+    'has no ear for systems',
+    ({ messages }) => messages[0].role === 'system',
+    { status: 418, body: error('Who are you?') },
+  ],
+  [
+    'reads no calls',
+    ({ messages }) => messages.some(({ role }: any) => role === 'tool'),
+    { status: 400, body: 'KeyError: 17' },
+  ],
+  ['sends no streams', ({ stream }) => stream, { status: 422, body: '{"code":"E-1203"}' }],
+]
+
+test.each(TEMPERS)('a service that %s is understood once', async (_, objects, refusal) => {
+  const { root, server } = await startWith(({ body }) =>
+    objects(body) ? refusal : { body: stream({ content: 'So.' }) },
+  )
+  root.provide('attachments', { read: async () => Buffer.from('cat') } as never)
+  const conversation = [...made, shown]
+  for (let time = 0; time < 2; time += 1) {
+    expect((await ask(root, conversation, { tools, reasoningEffort: 'low' })).content()).toEqual([text('So.')])
+  }
+  const answered = server.requests.filter(({ body }) => !objects(body))
+  expect(answered).toHaveLength(2)
+  expect(server.requests.at(-2)).toBe(answered[0])
+})
+
+test('a service that fails for a moment keeps its tools', async () => {
+  const { root, server } = await startWith(() =>
+    server.requests.length < 5 ? { status: 500, body: error('Oops.') } : { body: stream({ content: 'So.' }) },
+  )
+  await ask(root, made, { tools })
+  expect(server.requests.at(-1)!.body.tools).toBeUndefined()
+  await ask(root, made, { tools })
+  expect(server.requests.at(-1)!.body.tools).toHaveLength(1)
+})
+
+/** What services say of a conversation that is too long. */
 test.each([
-  [true, 400, "This model's maximum prompt length is 131072 but the request contains 200000 tokens."],
-  [true, 422, 'Input validation error: `inputs` must have less than 4095 `input` tokens. Given: 5000'],
-  [true, 422, '`inputs` tokens + `max_new_tokens` must be <= 4096. Given: 5000 `inputs` tokens'],
-  [true, 400, 'the request exceeds the available context size, try increasing it'],
-  [true, 400, 'Input tokens exceed the configured limit of 272000 tokens.'],
-  [true, 400, '输入长度超过模型限制'],
-  [true, undefined, 'prompt is too long: 200001 tokens > 199999 maximum'],
-  [false, 429, 'Limit 30000 tokens per minute exceeded. Requested 40000 tokens.'],
-  [false, 413, 'Request Entity Too Large'],
-  [false, 400, 'The image is too large: at most 2000 pixels.'],
-  [false, 403, 'Your monthly quota of tokens is exceeded.'],
-])('is it about the length of the text? %s: %s %s', (isIt, status, words) => {
-  expect(isAboutLength({ status, text: error(words) })).toBe(isIt)
+  [400, "This model's maximum prompt length is 131072 but the request contains 200000 tokens."],
+  [422, 'Input validation error: `inputs` must have less than 4095 `input` tokens. Given: 5000'],
+  [422, '`inputs` tokens + `max_new_tokens` must be <= 4096. Given: 5000 `inputs` tokens'],
+  [400, 'the request exceeds the available context size, try increasing it'],
+  [400, 'Input tokens exceed the configured limit of 272000 tokens.'],
+  [400, '输入长度超过模型限制'],
+  [200, 'prompt is too long: 200001 tokens > 199999 maximum'],
+  [400, 'length of prompt_tokens (57535) must be less than max_seq_len (32768)'],
+  [400, 'prompt token count of 93854 exceeds the limit of 90000'],
+  [400, 'token数量超过上限。对话历史+问题的字数太多，需要精简输入'],
+  [400, 'Total tokens of image and text exceed max message tokens'],
+  [413, 'Request Entity Too Large'],
+  [429, 'Request too large for small: limit 6000, requested 9000.'],
+  [400, 'Whoa, easy!'],
+])('%s "%s" is answered by a shorter conversation', async (status, words) => {
+  const { root, server } = await startWith(({ body }) =>
+    JSON.stringify(body.messages).length > 12_000
+      ? { status, body: error(words) }
+      : { body: stream({ content: 'So.' }) },
+  )
+  const shortened = vi.fn()
+  const more = { tools, shortened, sessionId: '1' }
+  expect((await ask(root, [...made, ...turns], more)).content()).toEqual([text('So.')])
+  const asked = server.requests.length
+  await ask(root, [...made, ...turns], more)
+  expect(server.requests).toHaveLength(asked + 1)
+  expect(server.requests.at(-1)!.body).toMatchObject({ messages: [{ role: 'system' }, {}], tools: [{}] })
+  expect(shortened).toHaveBeenCalledTimes(2)
+})
+
+/** What only sounds like it. */
+test.each([
+  [429, 'Limit 30000 tokens per minute exceeded. Requested 40000 tokens.', 'So.'],
+  [200, 'rate limit exceeded(RPM)', 'So.'],
+  [403, 'Your monthly quota of tokens is exceeded.', undefined],
+])('%s "%s" is no reason to shorten a conversation', async (status, words, answer) => {
+  const { root, server } = await startWith(() =>
+    server.requests.length < 3
+      ? {
+          status,
+          headers: { 'retry-after': '0' },
+          body: `{"choices":null,"base_resp":{"status_code":1002,"status_msg":"${words}"}}`,
+        }
+      : { body: stream({ content: 'So.' }) },
+  )
+  const found = await ask(root, [...made, ...turns]).catch(() => undefined)
+  expect(found?.content()).toEqual(answer && [text(answer)])
+  expect(new Set(server.requests.map(({ body }) => JSON.stringify(body))).size).toBe(1)
 })
 
 test('a picture that was too heavy teaches nothing about the length of conversations', async () => {

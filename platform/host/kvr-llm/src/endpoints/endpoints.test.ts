@@ -126,11 +126,12 @@ test('what stands in the way is told before anything is saved, and saved when th
   const { save, config, root } = await start()
   const cases: [string, string, EndpointReport['finding']][] = [
     [listed.baseUrl, 'huge', { kind: 'unknown-model', model: 'huge', offered: ['small'] }],
+    [listed.baseUrl, '', { kind: 'unknown-model', model: '', offered: ['small'] }],
     [silent.baseUrl, 'small', { kind: 'no-model-service' }],
     [gone.baseUrl, 'small', { kind: 'unreachable', code: 'ECONNREFUSED' }],
   ]
   for (const [baseUrl, model, finding] of cases) {
-    expect(await save({ baseUrl, models: [model] })).toEqual({ saved: false, baseUrl, finding })
+    expect(await save({ baseUrl, models: model ? [model] : [] })).toEqual({ saved: false, baseUrl, finding })
   }
   await expect(save({ baseUrl: 'nowhere', models: ['a'] })).rejects.toThrow('This is no address of a language model.')
   expect(config).toEqual({})

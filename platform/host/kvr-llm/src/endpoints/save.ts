@@ -18,7 +18,7 @@ const Input = z.object({
   id: z.string().min(1).optional(),
   baseUrl: z.url({ protocol: /^https?$/ }),
   isGuess: z.boolean().optional(),
-  models: z.array(z.string().trim().min(1)).min(1),
+  models: z.array(z.string().trim().min(1)),
   key: z.string().trim().optional(),
   anyway: z.boolean().optional(),
 })
@@ -35,7 +35,7 @@ export async function saveEndpoint(
   const former = endpoints.settings().find(({ id }) => id === data.id)
   const id = former?.id ?? (endpoints.find('endpoint') ? randomUUID() : 'endpoint')
   const next = change({ id, former, baseUrl, models })
-  if (anyway) {
+  if (anyway && models.length) {
     await store(ctx, endpoints, { next, former, key, anyway })
     return { saved: true, baseUrl }
   }
@@ -77,9 +77,9 @@ function findingOf(found: EndpointFinding, models: readonly string[]): Finding {
   if (found.kind === 'unreachable' || found.kind === 'certificate') return { kind: found.kind, code: found.code }
   if (found.kind !== 'ready') return { kind: found.kind }
   const { models: offered } = found
-  const unknown = offered && models.find((model) => !listedName(model, offered))
+  const unknown = models.length ? offered && models.find((model) => !listedName(model, offered)) : ''
   if (unknown === undefined) return { kind: 'ready' }
-  return { kind: 'unknown-model', model: unknown, offered: nearest(unknown, offered!) }
+  return { kind: 'unknown-model', model: unknown, offered: nearest(unknown, offered ?? []) }
 }
 
 interface Saving {

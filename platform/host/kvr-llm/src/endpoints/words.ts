@@ -14,6 +14,8 @@ const FIELDS = [
   'msg',
   'error_msg',
   'error_description',
+  'base_resp',
+  'status_msg',
   'description',
 ]
 
@@ -53,6 +55,8 @@ function wordsIn(body: unknown, depth = 0): string | undefined {
     return (/^[[{]/.test(text) && wordsIn(parsed(text), depth + 1)) || text || undefined
   }
   if (typeof body !== 'object' || body === null) return undefined
+  // Some say "success" with each answer.
+  if ('status_code' in body && body.status_code === 0) return undefined
   const inner = Array.isArray(body) ? body.slice(0, 3) : FIELDS.map((field) => (body as Record<string, unknown>)[field])
   const found = inner.map((value) => wordsIn(value, depth + 1)).filter((words) => words !== undefined)
   return Array.isArray(body) ? found.join('; ') || undefined : found[0]

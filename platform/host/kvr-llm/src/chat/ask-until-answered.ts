@@ -7,7 +7,7 @@ import type { LlmRequest } from '../llm.ts'
 import type { Opened } from './answer-stream.ts'
 import { openAnswer } from './answer-stream.ts'
 import type { Refusal } from './refusals.ts'
-import { isLasting, refusalError } from './refusals.ts'
+import { isPassing, refusalError } from './refusals.ts'
 
 /** Each pause is twice as long as the one before, so that work outlives half a minute without an endpoint. */
 const FIRST_PAUSE_MS = 500
@@ -22,6 +22,8 @@ interface Asking {
   isKnown: boolean | undefined
   /** Its user has given it another address meanwhile. */
   hasMoved: () => boolean
+  /** As many faults of the endpoint in a row are no accident, but what it says to this request. */
+  mostFaults?: number
 }
 
 /**
@@ -29,21 +31,25 @@ interface Asking {
  * before can't be reached, the computer has no network, and that comes back. Whoever isn't told of a delay, as while he
  * saves a site, has to hear of the failure soon.
  */
-export async function askPatiently(
+export async function askUntilAnswered(
   target: Target,
   body: string,
-  { request, answered, isKnown, hasMoved }: Asking,
+  { request, answered, isKnown, hasMoved, mostFaults = Number.POSITIVE_INFINITY }: Asking,
   pauseFor: (ms: number, signal: AbortSignal) => Promise<unknown> = (ms, signal) => delay(ms, undefined, { signal }),
 ): Promise<Opened> {
   const { signal, delayed } = request
   const began = performance.now()
   const waitsForNetwork = isKnown === true && delayed !== undefined
   let isOffline = false
+  let faults = 0
   for (let pause = FIRST_PAUSE_MS; ; pause *= 2) {
     const asked = performance.now()
     try {
       const opened = await openAnswer(target, body, { signal, answered })
-      if ('choices' in opened || isLasting(opened.refusal)) return opened
+      if ('choices' in opened || !isPassing(opened.refusal)) return opened
+      // Other numbers are about how busy it is.
+      if ((opened.refusal.status ?? 500) === 500) faults += 1
+      if (faults >= mostFaults) return opened
       throw await busy(opened.refusal, target, request)
     } catch (thrown) {
       signal.throwIfAborted()

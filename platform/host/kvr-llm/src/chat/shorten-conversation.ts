@@ -1,37 +1,5 @@
 import type { LlmMessage } from '../llm.ts'
 import { createUserMessage } from '../user-message.ts'
-import type { Refusal } from './refusals.ts'
-
-const ABOUT_LENGTH = new RegExp(
-  [
-    'context.{0,20}(length|window|size)',
-    '(prompt|input).{0,20}length',
-    '(prompt|input|conversation|messages).{0,20}too long',
-    'too many (input )?tokens',
-    '(maximum|less than).{0,40}tokens',
-    'tokens (exceed|.{0,40}must be <)',
-    'token limit',
-    'reduce the length',
-    '超长|过长|超过.{0,10}长度|长度.{0,10}超',
-  ].join('|'),
-  'i',
-)
-const TOO_LONG = /too (long|large)|must be reduced/i
-
-/** Whether an endpoint refuses a conversation for the length of its text. Each says it in its own words. */
-export function isAboutLength({ status, text }: Refusal): boolean {
-  // Those who count the tokens of each minute speak of limits too.
-  return status !== 429 && ABOUT_LENGTH.test(text)
-}
-
-/** The same, where that may mean images too, or the whole request. */
-export function isTooLong(refusal: Refusal): boolean {
-  const { status, text } = refusal
-  if (status === 429) return /too large/i.test(text)
-  // A server that fails may have taken too long itself.
-  const isItsOwn = status !== undefined && status >= 500
-  return status === 413 || (!isItsOwn && TOO_LONG.test(text)) || isAboutLength(refusal)
-}
 
 const LEFT_OUT = '[The conversation is too long. Here all is left out but what the user said.]'
 
@@ -39,7 +7,7 @@ const LEFT_OUT = '[The conversation is too long. Here all is left out but what t
  * As much of a conversation as has room: its latest part, and what the user said before. What the last answer
  * depends on always stays, though long results are cut.
  */
-export function fit(messages: readonly LlmMessage[], room: number): readonly LlmMessage[] {
+export function shorten(messages: readonly LlmMessage[], room: number): readonly LlmMessage[] {
   if (sizeOf(messages) <= room) return messages
   const share = room / 4
   const shown = messages.map((message) => (message.role === 'tool' ? withoutLength(message, share) : message))

@@ -4,7 +4,7 @@ import type { AddressInfo, Server } from 'node:net'
 import { installProxyPolicy } from '@kestrove-ai/kvr-http-proxy'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { localCertificate } from '../../../../maker/services/src/sites/certificate.ts'
-import { askPatiently } from './patience.ts'
+import { askUntilAnswered } from './ask-until-answered.ts'
 import { stream } from './played-server.ts'
 
 const HOUR_MS = 3_600_000
@@ -20,7 +20,7 @@ async function ask(baseUrl: string, isKnown: boolean, pass: (ms: number) => void
   const request = { model: { provider: 'mine', model: 'small' }, signal: new AbortController().signal, delayed }
   const target = { name: 'Mine', baseUrl, key: undefined }
   const asking = { request, answered: () => undefined, isKnown, hasMoved: () => false }
-  return askPatiently(target, '{}', asking, async (ms) => pass(ms))
+  return askUntilAnswered(target, '{}', asking, async (ms) => pass(ms))
 }
 
 test('a service that has answered before is waited for until there is a network again, where the user is told of that', async () => {

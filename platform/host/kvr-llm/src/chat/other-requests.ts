@@ -1,0 +1,52 @@
+import type { LlmMessage, LlmRequest } from '../llm.ts'
+import type { Refusal } from './refusals.ts'
+import { isAboutLength } from './refusals.ts'
+import type { RequestForms } from './request-forms.ts'
+import { formsAfter, plainForms } from './request-forms.ts'
+import { shorten, sizeOf } from './shorten-conversation.ts'
+
+/** How much of a conversation is shown again to an endpoint that found it too long. */
+const LESS = 0.6
+/** In bytes: every model reads as much. */
+const SHORT = 8 * 1024
+
+/** In characters: some repeat the whole request behind them. */
+const MOST_WORDS = 1000
+
+/** In which way a question is put. */
+export interface Way {
+  forms: RequestForms
+  /** Data addresses of images by attachment id, the latest first. */
+  images: ReadonlyMap<string, string>
+  /** How long the conversation may be, as `sizeOf` counts it. */
+  room: number
+}
+
+/** What a refusal asks for, by its words. */
+export function* waysAskedFor({ status, text }: Refusal, way: Way, { messages }: LlmRequest): Generator<Way> {
+  const words = text.slice(0, MOST_WORDS)
+  if (isAboutLength(words)) yield* shorter(way, messages)
+  if (status === 413 || status === 429) {
+    if (way.images.size) yield { ...way, images: new Map([...way.images].slice(0, way.images.size / 2)) }
+    yield* shorter(way, messages)
+  }
+  for (const forms of formsAfter(words, way.forms)) yield { ...way, forms }
+}
+
+/** For a refusal in words that nobody knows: plainer and shorter ones, `last` being the one that was tried last. */
+export function* plainerWays(way: Way, last: Way, { messages }: LlmRequest): Generator<Way> {
+  // Many models see no images. Sent again and again, one of them would block the conversation for good.
+  const blind = { ...way, images: new Map<string, string>() }
+  const plain = plainForms(way.forms)
+  yield blind
+  yield { ...blind, forms: plain }
+  if (sizeOf(shorten(messages, last.room)) > SHORT) yield* shorter({ ...blind, room: last.room }, messages)
+  yield { ...blind, forms: { ...plain, tools: 'told' } }
+  yield { ...blind, forms: { ...plain, tools: 'never', stream: 'never' } }
+}
+
+function* shorter(way: Way, messages: readonly LlmMessage[]): Generator<Way> {
+  const size = sizeOf(shorten(messages, way.room))
+  const room = size * LESS
+  if (sizeOf(shorten(messages, room)) < size) yield { ...way, room }
+}
