@@ -165,7 +165,7 @@ const ofRuntime: Breakage[] = [
   ['could not load the image-processing binding', 'node_modules/@img/sharp-*/lib/*.node'],
   ['could not execute the text search program', 'node_modules/@vscode/ripgrep-*/bin/rg'],
   ['could not execute the text search program', `../${UNPACKED_SEGMENT}`],
-  ['through the file-lock binding', `${host}/kvr-atomic-write/lib/index.js`, 'new DatabaseSync(', 'new Missing('],
+  ['through the file-lock binding', 'node_modules/durable-files/lib/index.js', 'new DatabaseSync(', 'new Missing('],
   [
     'migrate the V2 session to V4',
     logs,

@@ -42,7 +42,7 @@ async function smokeTextSearch(): Promise<void> {
 
 async function smokeFileLock(file: string): Promise<void> {
   const failure = (cause?: unknown) => smokeFailure('could not take a lock through the file-lock binding', cause)
-  const { takeLock } = await importWith('@kestrove-ai/kvr-atomic-write', ['takeLock'], failure)
+  const { takeLock } = await importWith('durable-files', ['takeLock'], failure)
   let release: (() => void) | undefined
   try {
     release = takeLock(file)
