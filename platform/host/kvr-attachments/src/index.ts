@@ -96,7 +96,8 @@ async function answer(store: AttachmentStore, request: Request): Promise<Respons
     const image = await store.find(id)
     const data = image && (await store.read(id))
     if (!data) return Response.json({ message: 'This image no longer exists.' satisfies Sentence }, { status: 404 })
-    const headers = { 'content-type': image.mediaType, 'cache-control': 'private, max-age=31536000, immutable' }
+    // In the browser's own store it would outlive its conversation.
+    const headers = { 'content-type': image.mediaType, 'cache-control': 'no-store' }
     return new Response(new Uint8Array(data), { headers })
   } catch (error) {
     return Response.json({ message: (error as Error).message }, { status: 400 })

@@ -48,7 +48,10 @@ export type ChatNode =
   | { kind: 'shortened'; id: string }
   /** The model didn't take the images, and was asked without them. */
   | { kind: 'unseen'; id: string }
-  | { kind: 'turn-error'; id: string; message: string }
+  /** The model uses no tools, and was asked without them. */
+  | { kind: 'toolless'; id: string }
+  /** `isOfModel` is false where no other model, nor its settings, would help. */
+  | { kind: 'turn-error'; id: string; message: string; isOfModel?: boolean }
 
 export interface ToolNode {
   kind: 'tool-call'
@@ -219,13 +222,18 @@ function turnOf(id: string, events: readonly TurnEvent[], state?: SessionState):
       nodes.push({ kind: 'shortened', id: `${id}:shortened` })
     } else if (type === 'turn/unseen') {
       nodes.push({ kind: 'unseen', id: `${id}:unseen` })
+    } else if (type === 'turn/toolless') {
+      nodes.push({ kind: 'toolless', id: `${id}:toolless` })
     } else if (type === 'turn/start') {
       // It goes on where the application ended in the middle of it.
       end = undefined
     } else if (type === 'turn/end') {
       const { reason } = data
       end = reason.kind
-      if (reason.kind === 'error') nodes.push({ kind: 'turn-error', id: `${id}:error`, message: reason.error.message })
+      if (reason.kind === 'error') {
+        const { message, isOfModel } = reason.error
+        nodes.push({ kind: 'turn-error', id: `${id}:error`, message, isOfModel })
+      }
     }
   }
   if (state?.partial && !end && !written.has(state.partial.id)) answer(state.partial)

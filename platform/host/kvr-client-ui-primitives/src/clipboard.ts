@@ -1,7 +1,8 @@
-/** Answers whether the text is on the clipboard now. */
-export async function writeClipboard(text: string): Promise<boolean> {
+/** Answers whether the text is on the clipboard now; with `markup`, a letter gets that in its place. */
+export async function writeClipboard(text: string, markup?: string): Promise<boolean> {
   try {
-    await navigator.clipboard.writeText(text)
+    const kinds = { 'text/plain': text, ...(markup && { 'text/html': markup }) }
+    await navigator.clipboard.write([new ClipboardItem(kinds)])
     return true
   } catch {
     // The clipboard refuses pages that have lost the focus; the old command still works after a click.

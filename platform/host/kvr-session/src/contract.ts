@@ -37,7 +37,7 @@ export type TurnEndReason =
    * was `interrupted` ended with its host.
    */
   | { kind: 'aborted'; keepInbox?: true; interrupted?: true }
-  /** `isOfModel` where another model, or its settings, may help. */
+  /** `isOfModel` is false where no other model, nor its settings, would help. */
   | { kind: 'error'; error: { message: string; isOfModel?: boolean } }
 
 export interface SessionHeader {

@@ -81,7 +81,8 @@ export class ComposerInputs {
 
   /** In a conversation without a message the draft of another such goes on: another folder, the same words. */
   begin(sessionId: string): void {
-    const other = draftIds().find((id) => id !== sessionId && readDraft(id)?.isNew)
+    const isNew = (id: string) => readDraft(id)?.isNew && this.#sessions[id]?.blank !== false
+    const other = draftIds().find((id) => id !== sessionId && isNew(id))
     const from = other && this.#sessions[other]?.cwd
     const isElsewhere = from !== this.#sessions[sessionId]?.cwd
     this.#find(sessionId).begin(other ? this.#find(other) : undefined, isElsewhere ? from : undefined)
@@ -257,24 +258,26 @@ export class ComposerInput implements ConversationInput {
     })
   }
 
+  /** Forgets the draft of an earlier start that ended before it could note that this was sent. */
+  forget({ content }: SentMessage): void {
+    const { rev } = this.#store.getSnapshot()
+    const { text, imageIds } = this.#message()
+    const words = content.flatMap((part) => (part.type === 'text' ? [part.text] : []))
+    const images = content.flatMap((part) => (part.type === 'image' ? [part.attachment.attachmentId] : []))
+    if (!rev && text === words.join('\n') && imageIds.join() === images.join()) this.clear()
+  }
+
   /** What is typed while the message is on its way belongs to the next one; if it can't be sent, both stay. */
   async send(deliver: Deliver): Promise<void> {
-    const { phase, text, rev, references, attachmentIds } = this.#store.getSnapshot()
+    const { phase, text, rev, attachmentIds } = this.#store.getSnapshot()
     if (phase === 'sending') {
       this.#next = text.trim() ? { rev, deliver } : undefined
       return
     }
-    const pieces = piecesOf(text, references)
-    const message = wordsOf(pieces, (reference) => this.#words(reference, 'serialize'))
-    const stored = this.attachments.stored(attachmentIds)
-    const files = stored.flatMap((attachment) => ('path' in attachment ? pathOf(attachment, this.#sessionId) : []))
+    const message = this.#message()
     this.#change({ phase: 'sending', text: '', notice: undefined })
     try {
-      await deliver(
-        [...files.map(mentionOf), message.trim()].filter(Boolean).join('\n'),
-        stored.flatMap((attachment) => ('attachmentId' in attachment ? attachment.attachmentId : [])),
-        [...files, ...pieces.flatMap(({ reference }) => reference?.attachedPath ?? [])],
-      )
+      await deliver(message.text, message.imageIds, message.attachedPaths)
       this.#isNew = false
       const added = this.#store.getSnapshot().attachmentIds.filter((id) => !attachmentIds.includes(id))
       this.#change({ phase: 'editing', attachmentIds: added })
@@ -305,6 +308,20 @@ export class ComposerInput implements ConversationInput {
     const used = Object.fromEntries(Object.entries(references).filter(([sign]) => text.includes(sign)))
     const draft = { text, references: used, attachments, isNew: this.#isNew }
     keepDraft(this.#sessionId, text || attachments.length ? draft : undefined)
+  }
+
+  /** What is written, as it is sent. */
+  #message() {
+    const { text, references, attachmentIds } = this.#store.getSnapshot()
+    const pieces = piecesOf(text, references)
+    const words = wordsOf(pieces, (reference) => this.#words(reference, 'serialize'))
+    const stored = this.attachments.stored(attachmentIds)
+    const files = stored.flatMap((attachment) => ('path' in attachment ? pathOf(attachment, this.#sessionId) : []))
+    return {
+      text: [...files.map(mentionOf), words.trim()].filter(Boolean).join('\n'),
+      imageIds: stored.flatMap((attachment) => ('attachmentId' in attachment ? attachment.attachmentId : [])),
+      attachedPaths: [...files, ...pieces.flatMap(({ reference }) => reference?.attachedPath ?? [])],
+    }
   }
 
   #isEmpty(): boolean {

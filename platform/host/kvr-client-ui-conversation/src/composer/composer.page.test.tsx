@@ -410,6 +410,20 @@ test('a draft with its references and images is there again when the page is loa
   expect(again.send).toHaveBeenCalledExactlyOnceWith('Look at @a.txt', ['b.png'], [])
 })
 
+test('what was sent right before the application ended stands in no composer again', async () => {
+  for (const words of ['Pay them', 'Pay them all']) {
+    const { field } = drawComposer({ id: 'ended', isNew: true })
+    await userEvent.fill(field, words)
+    dispatchEvent(new Event('pagehide'))
+    inputs = loadPage()
+    const { input } = drawComposer({ id: 'ended' })
+    flushSync(() => input.forget({ content: [{ type: 'text', text: 'Pay them' }] }))
+    expect(input.state.getSnapshot().draft).toBe(words === 'Pay them' ? '' : words)
+  }
+  inputs.follow(createSnapshotStore({ byId: { ended: { blank: false } } } as never))
+  expect(drawComposer({ id: 'next', isNew: true }).field.value).toBe('')
+})
+
 test('a draft goes with its conversation, and a text that somebody prepares replaces only what it may', async () => {
   const { input, field } = drawComposer({ id: 'gone' })
   const list = createSnapshotStore<any>({ byId: { gone: {} } })

@@ -4,7 +4,8 @@ import Copy from 'lucide-react/icons/copy'
 import { useEffect, useState } from 'react'
 import { useTexts } from '../use-texts.ts'
 
-export function CopyButton({ text }: { text: string }) {
+/** `markup` is for programs that know more than text. */
+export function CopyButton({ text, markup }: { text: string; markup?: (button: Element) => string }) {
   const t = useTexts()
   const [copied, setCopied] = useState(false)
   useEffect(() => {
@@ -15,7 +16,9 @@ export function CopyButton({ text }: { text: string }) {
   return (
     <IconButton
       label={t(copied ? 'copied' : 'copy')}
-      onClick={() => void writeClipboard(text).then((done) => done && setCopied(true))}
+      onClick={({ currentTarget }) =>
+        void writeClipboard(text, markup?.(currentTarget)).then((done) => done && setCopied(true))
+      }
     >
       {copied ? <Check size={15} aria-hidden /> : <Copy size={15} aria-hidden />}
     </IconButton>

@@ -138,6 +138,8 @@ export const de: Texts = {
     'Diese Unterhaltung ist für das Modell zu lang geworden. Ab hier sieht es den letzten Teil und davor nur noch, was Sie gesagt haben.',
   'turn.unseen':
     'Das Modell hat diese Bilder nicht angenommen und wurde ohne sie gefragt. Wählen Sie ein anderes Modell oder kleinere Bilder.',
+  'turn.toolless':
+    'Dieses Modell kann keine Werkzeuge benutzen: Es antwortet, liest und ändert aber keine Dateien. Wählen Sie dafür ein anderes Modell.',
   'turn.continue': 'Fortsetzen',
   'turn.continueMessage': 'Mach weiter',
   'turn.retry': 'Erneut versuchen',

@@ -136,6 +136,8 @@ export const en = {
     'This conversation has become too long for the model. From here on it sees the latest part, and before that only what you said.',
   'turn.unseen':
     'The model did not take these images and was asked without them. Choose another model, or smaller images.',
+  'turn.toolless':
+    'This model can use no tools: it answers, but reads and changes no files. Choose another model for that.',
   'turn.continue': 'Continue',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Try again',

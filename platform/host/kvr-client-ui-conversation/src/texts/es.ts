@@ -137,6 +137,8 @@ export const es: Texts = {
     'Esta conversación es ya demasiado larga para el modelo. A partir de aquí ve la última parte y, de lo anterior, solo lo que dijiste.',
   'turn.unseen':
     'El modelo no aceptó estas imágenes y se le preguntó sin ellas. Elige otro modelo o imágenes más pequeñas.',
+  'turn.toolless':
+    'Este modelo no puede usar herramientas: responde, pero no lee ni modifica archivos. Para eso, elige otro modelo.',
   'turn.continue': 'Continuar',
   'turn.continueMessage': 'Continúa',
   'turn.retry': 'Reintentar',

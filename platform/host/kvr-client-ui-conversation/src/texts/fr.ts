@@ -138,6 +138,8 @@ export const fr: Texts = {
     'Cette conversation est devenue trop longue pour le modèle. À partir d’ici, il voit la dernière partie et, avant elle, seulement ce que vous avez dit.',
   'turn.unseen':
     'Le modèle n’a pas accepté ces images et a été interrogé sans elles. Choisissez un autre modèle ou des images plus petites.',
+  'turn.toolless':
+    'Ce modèle ne peut pas utiliser d’outils : il répond, mais ne lit ni ne modifie aucun fichier. Pour cela, choisissez un autre modèle.',
   'turn.continue': 'Continuer',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Réessayer',

@@ -137,6 +137,8 @@ export const pt: Texts = {
     'Esta conversa ficou longa demais para o modelo. Daqui em diante ele vê a parte mais recente e, do que veio antes, só o que você disse.',
   'turn.unseen':
     'O modelo não aceitou estas imagens e foi consultado sem elas. Escolha outro modelo ou imagens menores.',
+  'turn.toolless':
+    'Este modelo não pode usar ferramentas: ele responde, mas não lê nem altera arquivos. Para isso, escolha outro modelo.',
   'turn.continue': 'Continuar',
   'turn.continueMessage': 'Continue',
   'turn.retry': 'Tentar novamente',

@@ -135,6 +135,7 @@ export const zh: Texts = {
   'turn.cutOff': '回答已达到模型允许的长度。',
   'turn.shortened': '这个会话对模型来说太长了。从这里开始，它只能看到最近的部分，以及更早时你说过的话。',
   'turn.unseen': '这个模型没有接受这些图片，因此提问时没有附上图片。请选择其他模型，或使用更小的图片。',
+  'turn.toolless': '这个模型不能使用工具：它可以回答问题，但不能读取或修改文件。如有需要，请选择其他模型。',
   'turn.continue': '继续',
   'turn.continueMessage': '继续',
   'turn.retry': '重试',

@@ -12,7 +12,24 @@ const MEANING = 'table, thead, tbody, tr, ul, ol, pre, code, span, a, strong, em
 export function copySelection(event: ClipboardEvent): void {
   const selection = getSelection()
   if (!selection || selection.isCollapsed) return
-  const range = selection.getRangeAt(0)
+  event.clipboardData.setData('text/html', markupOf(selection.getRangeAt(0)))
+  event.clipboardData.setData('text/plain', selection.toString())
+  event.preventDefault()
+}
+
+/** The same of all that the agent said in a turn, without its steps. */
+export function answerMarkup(turn: Element): string {
+  const range = document.createRange()
+  range.selectNodeContents(turn)
+  drawAll(turn, range)
+  const answers = [...turn.querySelectorAll('.kvr-turn-part > .kvr-markdown')].map((answer) => {
+    range.selectNodeContents(answer)
+    return markupOf(range)
+  })
+  return answers.join('')
+}
+
+function markupOf(range: Range): string {
   const { commonAncestorContainer: common } = range
   const place = common instanceof Element ? common : common.parentElement!
   drawAll(place, range)
@@ -28,9 +45,7 @@ export function copySelection(event: ClipboardEvent): void {
     copy.append(...whole.childNodes)
     whole.append(copy)
   }
-  event.clipboardData.setData('text/html', whole.innerHTML)
-  event.clipboardData.setData('text/plain', selection.toString())
-  event.preventDefault()
+  return whole.innerHTML
 }
 
 /** What is far away has only its text, all in one line. */

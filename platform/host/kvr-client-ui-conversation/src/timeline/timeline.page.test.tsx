@@ -5,6 +5,7 @@ import type { Chat, ChatNode, ChatTurn } from '../chat.ts'
 import { draw, soon, wear } from '../test-page.tsx'
 import { en } from '../texts/en.ts'
 import { Texts } from '../use-texts.ts'
+import { answerMarkup } from './copy-selection.ts'
 import { prepareTimeline } from './lazy-timeline.tsx'
 import { styles, type TimelineHandle, TimelineView } from './timeline.tsx'
 import { pagesOf } from './timeline-pages.ts'
@@ -275,6 +276,10 @@ test('other programs get the selected words with their lists and tables, and not
   const cells = copy(place.querySelector('tbody tr')!)
   expect(cells).toMatch(/^<table><tbody><tr><td[^>]*>1<\/td><td[^>]*>2<\/td><\/tr><\/tbody><\/table>$/)
   expect(copy(place.querySelector('tbody td')!)).toBe('1')
+  const answer = answerMarkup(place.querySelector('.kvr-turn')!)
+  expect(answer).toMatch(
+    /^<div><p>See <strong>this<\/strong>:<\/p><div><table>.*<a href="https:\/\/example.org\/">More<\/a><\/p><\/div>$/s,
+  )
 
   const long = draw(view(chat(400))).place
   expect(long.querySelectorAll('.kvr-turn').length).toBeLessThan(100)

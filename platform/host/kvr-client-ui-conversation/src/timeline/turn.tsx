@@ -6,6 +6,7 @@ import { type ChatNode, type ChatTurn, isWritten } from '../chat.ts'
 import { CopyButton } from '../markdown/copy-button.tsx'
 import { Markdown } from '../markdown/markdown.tsx'
 import { useTexts } from '../use-texts.ts'
+import { answerMarkup } from './copy-selection.ts'
 import { Elapsed } from './elapsed.tsx'
 import { Guard } from './guard.tsx'
 import { Outputs } from './outputs.tsx'
@@ -83,7 +84,10 @@ export const Turn = memo(function Turn({
       {turn.end && <Outputs nodes={turn.nodes} open={actions.openOutput} />}
       {turn.end && answer.length > 0 && (
         <div className="kvr-turn-actions">
-          <CopyButton text={answer.map(({ text }) => text).join('\n\n')} />
+          <CopyButton
+            text={answer.map(({ text }) => text).join('\n\n')}
+            markup={(button) => answerMarkup(button.closest('.kvr-turn')!)}
+          />
           {actions.answerActions(answer.at(-1)!.messageId)}
         </div>
       )}
@@ -162,6 +166,7 @@ const Node = memo(function Node({ node, running, last, actions }: NodeProps) {
       return <ToolStep call={node} running={running} readOutput={actions.readOutput} />
     case 'shortened':
     case 'unseen':
+    case 'toolless':
       return <p className="kvr-turn-note">{t(`turn.${node.kind}`)}</p>
     case 'turn-error':
       return (
@@ -171,9 +176,11 @@ const Node = memo(function Node({ node, running, last, actions }: NodeProps) {
           {last && (
             <div>
               <Button onClick={actions.resume}>{t('turn.retry')}</Button>
-              <Button look="quiet" onClick={actions.openSettings}>
-                {t('model.settings')}
-              </Button>
+              {node.isOfModel !== false && (
+                <Button look="quiet" onClick={actions.openSettings}>
+                  {t('model.settings')}
+                </Button>
+              )}
             </div>
           )}
         </div>
