@@ -1,6 +1,7 @@
 // The maker's services for `npm run demo`. They keep what they hold beside the application's data, and end with
 // their starter, who hears of the settings that lead to them.
 import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { isInstanceRunning } from '../platform/webview/src/instance-lock.ts'
 import { defaultDesktopUserDataDirectory } from '../src/launch/app-identity.ts'
@@ -13,6 +14,12 @@ const userData = defaultDesktopUserDataDirectory()
 const tell = (line) => console.log(`\x1b[1m[services]\x1b[0m ${line}`)
 
 if (isInstanceRunning(userData)) {
+  // With its services it is the demo, whose window comes back.
+  if (await fetch(`http://127.0.0.1:${PORT}/`).catch(() => undefined)) {
+    process.send({})
+    await once(process, 'disconnect')
+    process.exit()
+  }
   console.error('Velquarin is running already, and finds the services only when it starts. End it, then try again.')
   process.exit(1)
 }

@@ -38,7 +38,7 @@ async function windowsPage(options: Partial<DesktopUpdateAdapterOptions> = {}, m
   })
   let trayItem: DesktopTrayItem | undefined
   const runtime = {
-    mayInterrupt: async () => true,
+    mayInterrupt: async () => !quit.mock.calls.length,
     updates: adapter,
     locale: 'en',
     registerTrayItem: (item: DesktopTrayItem) => {

@@ -59,8 +59,10 @@ function serveUpdates(ctx: Context, lifecycle: DesktopUpdateLifecycleOwner): voi
   serve('POST', check, 'update check could not be completed', () => lifecycle.checkNow())
   serve('POST', download, 'update download could not be started', () => lifecycle.downloadNow())
   serve('POST', cancel, 'update download could not be cancelled', () => lifecycle.cancelDownload())
+  let accepted = false
   serve('POST', install, 'update install could not be started', async (): Promise<DesktopUpdateInstallAnswer> => {
-    const accepted = (await runtime.mayInterrupt('restart')) && (await lifecycle.installNow())
+    // Once the application is about to end, nobody can be asked whether it may.
+    accepted ||= (await runtime.mayInterrupt('restart')) && (await lifecycle.installNow())
     return accepted ? { accepted } : { accepted, view: lifecycle.snapshot() }
   })
 }

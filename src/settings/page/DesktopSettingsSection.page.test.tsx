@@ -167,6 +167,20 @@ test('a memory that has changed since it was read is shown, and replaced only by
   expect(memory).toBe('Tea!')
 })
 
+test('a memory that can no longer be read is not tried again, and what was typed stays', async () => {
+  const readGlobalMemory = vi.fn().mockResolvedValueOnce('Tea').mockRejectedValue(new Error('too long'))
+  const { leave } = draw({ readGlobalMemory })
+  const field = page.getByLabelText('What the model')
+  await userEvent.type(field, '!')
+  await userEvent.click(button('Save memory'))
+  await expect.element(page.getByText('These settings are currently read-only.')).toBeVisible()
+  await expect.element(field).toHaveValue('Tea!')
+  leave()
+  draw()
+  await expect.element(field).toHaveValue('Tea!')
+  await userEvent.click(button('Discard changes'))
+})
+
 test('what cannot be read is said in its group, and the rest can be used', async () => {
   const read = vi.fn().mockRejectedValueOnce(new Error('500')).mockResolvedValue(view())
   const { set } = draw({ read, readGlobalMemory: () => Promise.reject(new Error('500')) })

@@ -53,7 +53,13 @@ export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupPro
       setOther(current)
       return
     }
-    setState(saved ? 'saved' : 'not-saved')
+    if (saved) setState('saved')
+    // A memory that can't even be read any more, as one that somebody has made too long, can't be saved by another try.
+    else
+      await api.readGlobalMemory().then(
+        () => setState('not-saved'),
+        () => setState('unreadable'),
+      )
     if (saved) {
       kept.current = draft
       unsaved.set(null)
