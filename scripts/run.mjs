@@ -33,6 +33,10 @@ const tasks = {
     await run(node, ['scripts/check-rooms.mjs'])
     await run(node, ['node_modules/typescript/bin/tsc', '--noEmit'])
     await run(node, ['node_modules/vitest/vitest.mjs', 'run', ...rest])
+    if (process.platform === 'linux' && !existsSync('/usr/bin/Xvfb'))
+      console.log(
+        'The tests of real windows were left out. Install Xvfb to have them too (on Debian the package "xvfb").',
+      )
   },
 }
 if (!tasks[task]) fail(`usage: node scripts/run.mjs ${Object.keys(tasks).join('|')}`)
