@@ -240,11 +240,19 @@ export const hostScenarios = {
     setup: (home) => write(home, { 'project/old.txt': 'old' }),
     async change(home) {
       process.env.KVR_HOME = home
-      const { saveNew } = await load('platform/host/kvr-workspace/src/folder-uploads.ts')
-      const parts = new Blob([UPLOADED.slice(0, 60_000), UPLOADED.slice(60_000)])
-      await saveNew(path.join(home, 'project'), 'docs/new.txt', parts.stream()).catch((error) => {
-        if (!/already/.test(error.message)) throw error
+      const { offerUploads } = await load('platform/host/kvr-workspace/src/folder-uploads.ts')
+      const pages = new Map()
+      offerUploads({
+        logger: console,
+        effect: (register) => register(),
+        connection: { fetch: { register: ({ path: address, fetch }) => pages.set(address, fetch) } },
+        sessions: { open: async () => ({}) },
+        workingDirectory: { ensure: async () => path.join(home, 'project') },
       })
+      const address = 'http://host/sidebar/upload?sessionId=one&relativePath=docs%2Fnew.txt'
+      const answer = await pages.get('/sidebar/upload')(new Request(address, { method: 'POST', body: UPLOADED }))
+      const { ok, error } = await answer.json()
+      if (!ok && !/already/.test(error.message)) throw new Error(error.message)
     },
     async read(home) {
       process.env.KVR_HOME = home
