@@ -202,6 +202,48 @@ test('numbers whose digits were placed one by one stay whole, in the lines of th
   expect(units[0]!.text).toBe(Array(4).fill('North 42 t').join('\n'))
 })
 
+test.each([0, 90, 180])(
+  'a form keeps its values behind their labels, its columns and its ticks, turned by %i',
+  async (turn) => {
+    const labels = [
+      [10, 250, 'Shipper:'],
+      [160, 250, 'Notify:'],
+      [10, 200, 'Vessel'],
+      [160, 200, 'Port'],
+      [24, 150, 'Prepaid'],
+      [174, 150, 'Collect'],
+    ] as const
+    const lines = 4096
+    const text = (value: string, [x, y, height]: number[], flags = 0) =>
+      `/FT/Tx/Ff ${flags}/V(${value})/Rect[${x} ${y} ${x! + 80} ${y! + height!}]`
+    const box = (x: number, state: string) =>
+      `/FT/Btn/AS/${state}/V/${state}/Rect[${x} 148 ${x + 10} 158]/AP<</N<</Yes 6 0 R/Off 6 0 R>>>>`
+    const fields = [
+      text('Harbour Ltd\\rPier 7', [55, 220, 40], lines),
+      text('Meyer', [200, 220, 40], lines),
+      text('Ever Glad', [10, 180, 14]),
+      text('Ningbo', [160, 180, 14]),
+      box(10, 'Yes'),
+      box(160, 'Off'),
+    ].map((field, index) => `<</Subtype/Widget/T(${index})${field}>>`)
+    const page = drawn(labels.map(([x, y, label]) => place(x, y, label)).join(''))
+      .toString()
+      .replace('/Pages 2 0 R', `/Pages 2 0 R/AcroForm<</Fields[]>>`)
+      .replace('/Contents', `/Rotate ${turn}/Annots[${fields.join('')}]/Contents`)
+      .replace('trailer', '6 0 obj<</Subtype/Form/BBox[0 0 9 9]/Length 0>>stream\nendstream endobj\ntrailer')
+    const { units } = await extract('form.pdf', Buffer.from(page))
+    expect(units[0]!.text.replace(/ {2,}/g, ' | ')).toBe(
+      [
+        'Shipper: Harbour Ltd | Notify: Meyer',
+        ' | Pier 7',
+        'Vessel | Port',
+        'Ever Glad | Ningbo',
+        '☒ Prepaid | ☐ Collect',
+      ].join('\n'),
+    )
+  },
+)
+
 test('tables that a document does not mark are found by their lines, and those without any are said to be missing', async () => {
   const rows = [
     ['Port', 'Ships', 'Cranes'],

@@ -1,3 +1,5 @@
+import type { Box, Piece } from './pdf-lines.ts'
+import { isSpread, piecesOf, textLines } from './pdf-lines.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
 import { memoryOf, utf16, withRoom } from './pdfium.ts'
 
@@ -12,7 +14,6 @@ const MAX_SEGMENTS = 20_000
 const PATH = 2
 const LINE_TO = 0
 const MOVE_TO = 2
-const SPACE = 32
 
 /** Left to right, or upwards where it is upright. */
 interface Line {
@@ -20,13 +21,6 @@ interface Line {
   at: number
   from: number
   to: number
-}
-
-interface Box {
-  left: number
-  right: number
-  bottom: number
-  top: number
 }
 
 /** The tables of a page that marks none: by the lines between their cells. Those without any are only noticed. */
@@ -38,7 +32,7 @@ export function readDrawnTables(
   // On a turned page, rows would be columns.
   if (isTurned) return { tables: [], areMissing: ruled.length > 0 }
   const places = ruled.map(({ place }) => place)
-  return { tables: ruled.map(({ cells }) => cells), areMissing: hasColumns(textBoxes(pdfium, pageText), places) }
+  return { tables: ruled.map(({ cells }) => cells), areMissing: hasColumns(piecesOf(pdfium, pageText), places) }
 }
 
 interface RuledTable {
@@ -220,57 +214,17 @@ function textIn(pdfium: Pdfium, pageText: Handle, { left, top, right, bottom }: 
 // ---- columns without lines
 
 /** Whether texts outside of the known tables stand in columns, as in a table. */
-function hasColumns(texts: Box[], tables: readonly Box[]): boolean {
+function hasColumns(texts: readonly Piece[], tables: readonly Box[]): boolean {
   const isKnown = ({ left, top }: Box) =>
     tables.some((place) => left >= place.left && left <= place.right && top >= place.bottom && top <= place.top + NEAR)
   let previous: Box[] = []
   let rows = 0
-  for (const line of textLines(texts.filter((box) => !isKnown(box)))) {
+  for (const line of textLines(texts.filter((piece) => !piece.turn && !isKnown(piece)))) {
     rows = isSpread(line) ? (areAligned(previous, line) ? rows + 1 : 1) : 0
     if (rows === 3) return true
     previous = line
   }
   return false
-}
-
-/** One for each character that can be seen: a whole line may have been written at once, columns and all. */
-function textBoxes(pdfium: Pdfium, pageText: Handle): Box[] {
-  const boxes: Box[] = []
-  withRoom(pdfium, 16, (room) => {
-    for (let index = 0; index < pdfium.FPDFText_CountChars(pageText); index += 1) {
-      if (pdfium.FPDFText_GetUnicode(pageText, index) <= SPACE) continue
-      pdfium.FPDFText_GetLooseCharBox(pageText, index, room)
-      const [left = 0, top = 0, right = 0, bottom = 0] = new Float32Array(memoryOf(pdfium).buffer, room, 4)
-      if (left >= 0) boxes.push({ left, top, right, bottom })
-    }
-  })
-  return boxes
-}
-
-/** From the top down, each with its pieces from left to right. What stands closer than a word apart is one piece. */
-function textLines(boxes: Box[]): Box[][] {
-  const lines: Box[][] = []
-  for (const box of boxes.sort((one, other) => other.bottom - one.bottom)) {
-    const line = lines.at(-1)
-    if (line && line[0]!.bottom - box.bottom < (box.top - box.bottom) / 2) line.push(box)
-    else lines.push([box])
-  }
-  return lines.map((line) => {
-    const pieces: Box[] = []
-    for (const box of line.sort((one, other) => one.left - other.left)) {
-      const last = pieces.at(-1)
-      if (last && box.left - last.right < box.top - box.bottom) last.right = Math.max(last.right, box.right)
-      else pieces.push({ ...box })
-    }
-    return pieces
-  })
-}
-
-/** Columns of running text fill the page; cells leave much of it free. */
-function isSpread(line: Box[]): boolean {
-  const width = line.at(-1)!.right - line[0]!.left
-  const used = line.reduce((sum, { left, right }) => sum + right - left, 0)
-  return line.length > 1 && used < width * 0.75
 }
 
 function areAligned(above: Box[], below: Box[]): boolean {

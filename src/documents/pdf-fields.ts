@@ -1,7 +1,8 @@
+import type { Box, Piece } from './pdf-lines.ts'
+import { piecesOf, turnOf, upright } from './pdf-lines.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
 import { memoryOf, readText, withRoom } from './pdfium.ts'
 
-const TEXT = 1
 const TYPED_ON = 3
 const STAMP = 13
 const WIDGET = 20
@@ -13,6 +14,7 @@ const COMBO_BOX = 4
 const LIST_BOX = 5
 const TEXT_FIELD = 6
 const IS_PASSWORD = 0x2000
+const HAS_LINES = 0x1000
 
 /** A word that no document has, in the place of what somebody has filled in. */
 const STAND_IN = /QZ([A-P]+)ZQ/g
@@ -20,15 +22,8 @@ const STAND_IN = /QZ([A-P]+)ZQ/g
 export interface Field {
   text: string
   box: Box
-  /** What it means stands behind it. */
-  isTicked: boolean
-}
-
-interface Box {
-  left: number
-  bottom: number
-  right: number
-  top: number
+  /** Its text begins at its top. */
+  hasLines: boolean
 }
 
 /** How the fields of a document's forms are read, whether or not a program has drawn what stands in them. */
@@ -37,34 +32,39 @@ export function openFields(pdfium: Pdfium, document: Handle): Handle {
 }
 
 /**
- * Puts what people have filled in, or typed onto the page, among its words, each beside its label: the engine reads the
- * page in the order in which it was drawn. Answers what brings the true words into the page's text.
+ * Puts what people have filled in, or typed onto the page, among its words. Answers what brings the true words into the
+ * page's text.
  */
 export function writeFields(
   pdfium: Pdfium,
   { document, page, fields }: { document: Handle; page: Handle; fields: readonly Field[] },
 ) {
   if (!fields.length) return (text: string) => text
-  const words = wordsOf(pdfium, page)
-  const placed = fields.map((field, index) => ({ field, index, at: placeOf(field, words) }))
-  // From the last to the first, so that no place moves. On one line, what stands farther right comes in first.
-  placed.sort((one, other) => other.at - one.at || other.field.box.left - one.field.box.left)
-  for (const { field, index, at } of placed)
-    pdfium.FPDFPage_InsertObjectAtIndex(page, standIn(pdfium, document, { index, box: field.box }), at)
+  const pageText = pdfium.FPDFText_LoadPage(page)
+  const pieces = piecesOf(pdfium, pageText)
+  pdfium.FPDFText_ClosePage(pageText)
+  const turn = turnOf(pieces)
+  const words = pieces.filter((piece) => piece.turn === turn)
+  const lines = fields.flatMap((field) => linesIn(field, { turn, words }))
+  for (const [index, line] of lines.entries())
+    pdfium.FPDFPage_InsertObject(page, standIn(pdfium, document, { index, line, turn }))
   return (text: string) =>
     text.replace(STAND_IN, (word, name, at, whole) => {
-      const field = fields[indexOf(name)]
-      if (!field) return word
+      const line = lines[indexOf(name)]
+      if (!line) return word
       const isFree = (sign: string | undefined) => !sign || /\s/.test(sign)
       const before = isFree(whole[at - 1]) ? '' : ' '
-      return before + field.text + (isFree(whole[at + word.length]) ? '' : ' ')
+      return before + line.text + (isFree(whole[at + word.length]) ? '' : ' ')
     })
 }
 
 /** Opens a page with what people have added to it: its fields apart, and all else, such as a signature, as part of it. */
 export function openPage(pdfium: Pdfium, form: Handle, { document, index }: { document: Handle; index: number }) {
   const page = pdfium.FPDF_LoadPage(document, index)
+  // Or no box would be ticked.
+  if (page) pdfium.FORM_OnAfterLoadPage(page, form)
   const { fields, hasOthers } = page ? fieldsOf(pdfium, form, page) : { fields: [], hasOthers: false }
+  if (page) pdfium.FORM_OnBeforeClosePage(page, form)
   if (!hasOthers) return { page, fields }
   pdfium.FPDFPage_Flatten(page, 0)
   pdfium.FPDF_ClosePage(page)
@@ -78,10 +78,11 @@ function fieldsOf(pdfium: Pdfium, form: Handle, page: Handle): { fields: Field[]
     const annotation = pdfium.FPDFPage_GetAnnot(page, index)
     const subtype = pdfium.FPDFAnnot_GetSubtype(annotation)
     const type = subtype === WIDGET ? pdfium.FPDFAnnot_GetFormFieldType(form, annotation) : 0
-    const isTicked = type === CHECK_BOX || type === RADIO
+    const flags = type === TEXT_FIELD ? pdfium.FPDFAnnot_GetFormFieldFlags(form, annotation) : 0
+    const hasLines = subtype === TYPED_ON || Boolean(flags & HAS_LINES)
     const text = subtype === TYPED_ON ? typedOn(pdfium, annotation) : filledIn(pdfium, form, { annotation, type })
     if (text.trim()) {
-      fields.push({ text: text.trim(), box: boxOf(pdfium, annotation), isTicked })
+      fields.push({ text: text.trim(), box: boxOf(pdfium, annotation), hasLines })
       // Or it would be there twice.
       pdfium.FPDFAnnot_SetFlags(annotation, HIDDEN)
     } else hasOthers ||= subtype === WIDGET || subtype === STAMP
@@ -111,58 +112,56 @@ function boxOf(pdfium: Pdfium, annotation: Handle): Box {
   })
 }
 
-interface Word {
-  index: number
-  box: Box
+/** As far as letters go below the line on which they stand, of their size. */
+const BELOW_BASE = 0.2
+
+interface Line {
+  text: string
+  left: number
+  /** On which its letters stand. */
+  base: number
+  width: number
+  size: number
 }
 
-/** What the page says itself, in the order in which it was drawn. */
-function wordsOf(pdfium: Pdfium, page: Handle): Word[] {
-  const words: Word[] = []
-  withRoom(pdfium, 16, (room) => {
-    for (let index = 0; index < pdfium.FPDFPage_CountObjects(page); index += 1) {
-      const object = pdfium.FPDFPage_GetObject(page, index)
-      if (pdfium.FPDFPageObj_GetType(object) !== TEXT) continue
-      if (!pdfium.FPDFPageObj_GetBounds(object, room, room + 4, room + 8, room + 12)) continue
-      const [left = 0, bottom = 0, right = 0, top = 0] = floatsAt(pdfium, room)
-      words.push({ index, box: { left, bottom, right, top } })
-    }
-  })
-  return words
+/** Where the lines of a field stand for a reader of its page: the first beside its label. */
+function linesIn({ text, box, hasLines }: Field, { turn, words }: { turn: number; words: readonly Piece[] }): Line[] {
+  const { left, right, top, bottom } = upright(box, turn)
+  const texts = text.split('\n')
+  const size = Math.min(10, Math.max(4, ((top - bottom) / texts.length) * 0.7))
+  const isAtTop = texts.length > 1 || (hasLines && top - bottom > 2 * size)
+  const usual = isAtTop ? top - size : (top + bottom - size * 0.7) / 2
+  const [label] = words
+    .map((word) => ({ base: word.bottom + size * BELOW_BASE, gap: Math.max(left - word.right, word.left - right) }))
+    .filter(({ base, gap }) => gap > -2 && Math.abs(base - usual) < size)
+    .sort((one, other) => one.gap - other.gap)
+  const first = label?.base ?? usual
+  return texts
+    .map((line, index) => ({ text: line.trim(), left, base: first - index * size * 1.2, width: right - left, size }))
+    .filter((line) => line.text)
 }
 
-/** Behind the nearest word on its left, else above it; before the one on its right where it is to be ticked. */
-function placeOf({ box, isTicked }: Field, words: readonly Word[]): number {
-  const middle = (box.top + box.bottom) / 2
-  const beside = words.filter((word) => word.box.bottom <= middle && word.box.top >= middle)
-  const right = nearest(beside, ({ box: other }) => other.left - box.right)
-  if (isTicked && right) return right.index
-  const left = nearest(beside, ({ box: other }) => box.left - other.right)
-  if (left) return left.index + 1
-  const above = nearest(
-    words.filter(({ box: other }) => other.left < box.right && other.right > box.left),
-    ({ box: other }) => other.bottom - middle,
-  )
-  return (above ?? words.at(-1) ?? { index: -1 }).index + 1
-}
-
-function nearest(words: readonly Word[], distanceTo: (word: Word) => number): Word | undefined {
-  const near = words.map((word) => ({ word, distance: distanceTo(word) })).filter(({ distance }) => distance > -2)
-  return near.sort((one, other) => one.distance - other.distance)[0]?.word
-}
-
-/** As high as a line and as wide as the field. */
-function standIn(pdfium: Pdfium, document: Handle, { index, box }: { index: number; box: Box }): Handle {
-  const size = Math.min(10, Math.max(4, (box.top - box.bottom) * 0.7))
+function standIn(
+  pdfium: Pdfium,
+  document: Handle,
+  { index, line, turn }: { index: number; line: Line; turn: number },
+): Handle {
+  const { left, base, width, size } = line
   const word = `QZ${nameOf(index)}ZQ`
   const object = pdfium.FPDFPageObj_NewTextObj(document, 'Helvetica', size)
   withRoom(pdfium, word.length * 4, (room) => {
     for (const [at, sign] of [...word].entries()) pdfium.pdfium.setValue(room + at * 4, sign.charCodeAt(0), 'i32')
     pdfium.FPDFText_SetCharcodes(object, room, word.length)
   })
-  const width = Math.min(1, (box.right - box.left) / (word.length * size * 0.75))
-  const line = box.top - box.bottom > 2 * size ? box.top - size : (box.top + box.bottom - size * 0.7) / 2
-  pdfium.FPDFPageObj_Transform(object, Math.max(0.05, width), 0, 0, 1, box.left, line)
+  const share = Math.min(1, Math.max(0.05, width / (word.length * size * 0.75)))
+  const [cos, sin] = [
+    [1, 0],
+    [0, 1],
+    [-1, 0],
+    [0, -1],
+  ][turn] as [number, number]
+  const place = [left * cos - base * sin, left * sin + base * cos] as const
+  pdfium.FPDFPageObj_Transform(object, share * cos, share * sin, -sin, cos, ...place)
   return object
 }
 

@@ -1,6 +1,7 @@
 import type { EngineMetadata, EnginePage, EngineResult, EngineTable } from './office/engine-result.ts'
 import { readDrawnTables } from './pdf-drawn-tables.ts'
 import { openFields, openPage, writeFields } from './pdf-fields.ts'
+import { layOut, piecesOf } from './pdf-lines.ts'
 import { signsOnPage } from './pdf-signs.ts'
 import { readTables } from './pdf-tables.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
@@ -71,14 +72,18 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
     const text = textOfPage(pdfium, pageText, wideLetter)
     const spelled = arabicSpelling(pdfium, pageText, text)
     const signed = signsOnPage(pdfium, pageText, text)
-    const content = filledIn(signed(spelled(text)))
+    const show = (words: string) => filledIn(signed(spelled(words)))
+    const asForm = fields.length
+      ? layOut(piecesOf(pdfium, pageText), (words) => show(inReadingOrder(words)))
+      : undefined
+    const content = asForm ?? show(text)
     pages.push({ pageNumber, content })
     if (hasTables) {
       const drawn = isTagged ? undefined : readDrawnTables(pdfium, { page, pageText, isTurned })
       const found = drawn?.tables ?? readTables(pdfium, page, pageText)
       const asOnPage = (cell: string) => filledIn(inOrderOf(content, signed(spelled(cell))))
       tables.push(...found.map((cells) => ({ cells: cells.map((row) => row.map(asOnPage)), pageNumber })))
-      if (drawn?.areMissing) pagesWithColumns.push(pageNumber)
+      if (drawn?.areMissing && asForm === undefined) pagesWithColumns.push(pageNumber)
     }
     const hasVectorGraphics = paths >= DRAWING_PATHS
     if (imageCount || hasVectorGraphics) looks.push({ number: pageNumber, hasVectorGraphics, imageCount })

@@ -1,5 +1,6 @@
-const RIGHT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}]+/u
-/** Letters that are read from the right, letters that are read from the left, numbers and their signs, and the rest. */
+/** Letters that are read from the right. */
+export const RIGHT = /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}]+/u
+/** The same, letters that are read from the left, numbers and their signs, and the rest. */
 const PIECE = new RegExp(`(${RIGHT.source})|(\\p{L}+)|([\\d.,:/%+$#-]+)|[^\\p{L}\\d.,:/%+$#-]+`, 'gu')
 
 interface Piece {

@@ -1,0 +1,142 @@
+import type { Handle, Pdfium } from './pdfium.ts'
+import { memoryOf, withRoom } from './pdfium.ts'
+import { RIGHT } from './reading-order.ts'
+
+const SPACE = 32
+/** Where a word goes on in the next line. */
+const HYPHENS = [0x02, 0xfffe]
+
+/** Some things lie far beside their page. */
+const MOST_COLUMNS = 300
+
+export interface Box {
+  left: number
+  right: number
+  bottom: number
+  top: number
+}
+
+/** Words of one line that stand closer than a letter is high. */
+export interface Piece extends Box {
+  text: string
+  /** By how many quarters it is turned to the left. Its box is that of upright words. */
+  turn: number
+}
+
+/**
+ * A form as it looks, with each value behind its label and columns below each other: the engine reads a page in the
+ * order in which it was drawn. Nothing for running text in columns, on which somebody has typed a remark.
+ */
+export function layOut(pieces: readonly Piece[], show: (words: string) => string): string | undefined {
+  const turn = turnOf(pieces)
+  const lines = textLines(pieces.filter((piece) => piece.turn === turn))
+  const filled = lines.filter((line) => line.length > 1 && !isSpread(line))
+  if (filled.length > Math.max(2, lines.filter(isSpread).length)) return undefined
+  const all = lines.flat()
+  const start = all.reduce((least, { left }) => Math.min(least, left), Number.POSITIVE_INFINITY)
+  const letters = all.reduce((sum, { text }) => sum + text.length, 0)
+  const letterWidth = all.reduce((sum, { left, right }) => sum + right - left, 0) / letters
+  const shown = lines.map((line) => {
+    if (line.some(({ text }) => RIGHT.test(text)))
+      return line
+        .map((piece) => show(piece.text))
+        .reverse()
+        .join('  ')
+    return line.reduce((text, piece) => {
+      const column = Math.min(MOST_COLUMNS, Math.round((piece.left - start) / letterWidth) || 0)
+      return text.padEnd(Math.max(column, text ? text.length + 2 : 0)) + show(piece.text)
+    }, '')
+  })
+  return [...shown, ...pieces.filter((piece) => piece.turn !== turn).map(({ text }) => show(text))].join('\n')
+}
+
+/** The lines of a page from the top down, each with its pieces from left to right, whichever was drawn first. */
+export function textLines(pieces: readonly Piece[]): Piece[][] {
+  const lines: Piece[][] = []
+  for (const piece of [...pieces].sort((one, other) => other.bottom - one.bottom)) {
+    const line = lines.at(-1)
+    if (line && isBeside(line[0]!, piece)) line.push(piece)
+    else lines.push([piece])
+  }
+  return lines.map((line) => {
+    const joined: Piece[] = []
+    for (const piece of line.sort((one, other) => one.left - other.left)) {
+      const last = joined.at(-1)
+      const gap = last ? piece.left - last.right : Number.POSITIVE_INFINITY
+      if (last && gap < heightOf(piece)) add(last, piece, gap < heightOf(piece) / 8 ? '' : ' ')
+      else joined.push({ ...piece })
+    }
+    return joined
+  })
+}
+
+/** Columns of running text fill the page; cells and fields leave much of it free. */
+export function isSpread(line: readonly Box[]): boolean {
+  const width = line.at(-1)!.right - line[0]!.left
+  const used = line.reduce((sum, { left, right }) => sum + right - left, 0)
+  return line.length > 1 && used < width * 0.75
+}
+
+/** What is written on a page, in the order of its drawing. */
+export function piecesOf(pdfium: Pdfium, pageText: Handle): Piece[] {
+  const pieces: Piece[] = []
+  let space = ''
+  withRoom(pdfium, 16, (room) => {
+    for (let index = 0; index < pdfium.FPDFText_CountChars(pageText); index += 1) {
+      const code = pdfium.FPDFText_GetUnicode(pageText, index) >>> 0
+      if (code <= SPACE && !HYPHENS.includes(code)) {
+        space = ' '
+        continue
+      }
+      pdfium.FPDFText_GetLooseCharBox(pageText, index, room)
+      const [left = 0, top = 0, right = 0, bottom = 0] = new Float32Array(memoryOf(pdfium).buffer, room, 4)
+      if (left < 0) continue
+      const text = HYPHENS.includes(code) ? '-' : String.fromCodePoint(Math.min(code, 0x10ffff))
+      const turn = (4 - Math.round(pdfium.FPDFText_GetCharAngle(pageText, index) / (Math.PI / 2))) % 4
+      const piece = { text, turn, ...upright({ left, right, bottom, top }, turn) }
+      const last = pieces.at(-1)
+      if (last && goesOn(last, piece)) add(last, piece, space)
+      else pieces.push(piece)
+      space = ''
+    }
+  })
+  return pieces
+}
+
+/** How most words of a page are turned, which says from where it is read: some pages lie on their side. */
+export function turnOf(pieces: readonly Piece[]): number {
+  const letters = [0, 0, 0, 0]
+  for (const { turn, text } of pieces) letters[turn]! += text.length
+  return letters.indexOf(Math.max(...letters))
+}
+
+/** Where a box lies for a reader of words that are turned so. */
+export function upright({ left, right, bottom, top }: Box, turn: number): Box {
+  if (turn === 1) return { left: bottom, right: top, bottom: -right, top: -left }
+  if (turn === 2) return { left: -right, right: -left, bottom: -top, top: -bottom }
+  if (turn === 3) return { left: -top, right: -bottom, bottom: left, top: right }
+  return { left, right, bottom, top }
+}
+
+/** What is read from the right goes on there, but for the numbers in it. */
+function goesOn(last: Piece, next: Piece): boolean {
+  if (last.turn !== next.turn || !isBeside(last, next)) return false
+  const gap = Math.max(next.left - last.right, last.left - next.right)
+  if (gap < heightOf(next) && next.left > last.right - heightOf(next)) return true
+  return gap < 8 * heightOf(next) && RIGHT.test(last.text.slice(-20))
+}
+
+function isBeside(one: Box, other: Box): boolean {
+  return Math.abs(one.bottom - other.bottom) < heightOf(other) / 2
+}
+
+/** Some fonts claim to have none. */
+function heightOf({ top, bottom }: Box): number {
+  return Math.max(4, top - bottom)
+}
+
+function add(piece: Piece, { text, left, right }: Piece, space: string): void {
+  piece.text += space + text
+  piece.left = Math.min(piece.left, left)
+  piece.right = Math.max(piece.right, right)
+}
