@@ -6,32 +6,28 @@ import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { apply, type SiteEditor } from './client.ts'
-import { ASTRO_VISUAL_EDITOR_REPO_ROUTE } from './index.ts'
 
-const SITE = { name: 'Tea', root: '/sites/tea', url: `${location.origin}/nowhere/` }
+const SITE = {
+  name: 'Tea',
+  root: '/sites/tea',
+  url: `${location.origin}/nowhere/`,
+  Bar: ({ occasion }: { occasion: string }) => <output>{occasion}</output>,
+}
 
 test('a running site shows beside the conversation, which it gives back', async () => {
-  const answers: object[] = [{ status: 'repo', repo: { branch: 'main', changed: 2, ahead: 0, behind: 1 } }]
-  const request = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json(answers.at(-1)))
+  const request = vi.spyOn(window, 'fetch').mockImplementation(async () => new Response())
   onTestFinished(() => request.mockRestore())
   const { editor, panelInfo, lookAt } = show()
   await expect.element(page.getByText('the conversation')).toHaveAttribute('data-place', 'own')
 
   editor.open(SITE)
   await expect.element(page.getByText('the conversation')).toHaveAttribute('data-place', 'editor')
-  await expect.element(page.getByText('main · changed 2 · behind 1')).toBeVisible()
-  expect(JSON.parse(String(request.mock.lastCall![1]!.body))).toEqual({ action: 'status', root: SITE.root })
-
-  answers.push({ status: 'repo', repo: { branch: 'main', changed: 3, ahead: 0, behind: 0 } })
+  // An agent that ends may have changed it.
   lookAt(SITE.root, true)
-  await expect.element(page.getByText('main · changed 3')).toBeVisible()
-  const level = { branch: 'main', changed: 0, ahead: 0, behind: 0 }
-  answers.push({ status: 'repo', repo: { ...level, tracking: true } })
+  const bar = page.getByRole('status')
+  await expect.element(bar).toHaveTextContent('0 true')
   lookAt(SITE.root)
-  await expect.element(page.getByText('main · saved')).toBeVisible()
-  answers.push({ status: 'repo', repo: { ...level, tracking: false } })
-  lookAt(SITE.root, true)
-  await expect.element(page.getByText('main', { exact: true })).toBeVisible()
+  await expect.element(bar).toHaveTextContent('0 false')
 
   const frame = () =>
     document.querySelector<HTMLIFrameElement>('iframe.kvrVisualEditorFrame[name="kvr-visual-editor"]')!
@@ -47,19 +43,13 @@ test('a running site shows beside the conversation, which it gives back', async 
   window.postMessage({ type: 'kvr-visual-editor', url: 'https://other.example/' }, '*')
 
   // Its server has crashed: the last page still stands there, and no click on "reload" brings it back.
-  const answer = request.getMockImplementation()!
-  request.mockImplementation(async (address) => {
-    if (address instanceof URL) throw new TypeError('Failed to fetch')
-    return answer(address)
-  })
+  request.mockRejectedValueOnce(new TypeError('Failed to fetch'))
   await page.getByRole('button', { name: 'reload' }).click()
   await expect.element(page.getByText('ended')).toBeVisible()
-  request.mockImplementation(answer)
 
-  answers.push({ status: 'failed', message: '项目已移除。' })
   await page.getByRole('button', { name: 'reload' }).click()
   await vi.waitFor(() => expect(frame().src).toBe(`${SITE.url}about/`))
-  await expect.element(page.getByText('项目已移除。')).toBeVisible()
+  await expect.element(page.getByText('ended')).not.toBeInTheDocument()
   await address.fill('/nowhere/contact/')
   submit()
   await vi.waitFor(() => expect(frame().src).toBe(`${SITE.url}contact/`))
@@ -82,38 +72,6 @@ test('a running site shows beside the conversation, which it gives back', async 
   function submit() {
     document.querySelector('form')!.requestSubmit()
   }
-})
-
-test('a site at which nobody is at work is looked at less and less often, however often its page loads itself anew', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
-  const repo = { branch: 'main', changed: 0, ahead: 0, behind: 0 }
-  // The body of a real answer takes time that does not pass here.
-  const answer = { ok: true, json: async () => ({ status: 'repo', repo: { ...repo } }) } as Response
-  const request = vi.spyOn(window, 'fetch').mockImplementation(async () => answer)
-  onTestFinished(() => request.mockRestore())
-  const looksIn = async (minutes: number) => {
-    request.mockClear()
-    await vi.advanceTimersByTimeAsync(minutes * 60_000)
-    return request.mock.calls.filter(([address]) => address === ASTRO_VISUAL_EDITOR_REPO_ROUTE).length
-  }
-  show().editor.open(SITE)
-  await vi.waitFor(() => expect(request).toHaveBeenCalled())
-  await looksIn(5)
-  // One a minute, and some more if the browser moves the keyboard meanwhile. At first it is one in ten seconds.
-  expect(await looksIn(10)).toBeLessThan(20)
-  window.dispatchEvent(new Event('focus'))
-  expect(await looksIn(1)).toBeGreaterThan(1)
-  repo.changed = 1
-  expect(await looksIn(2)).toBeGreaterThan(2)
-
-  await looksIn(5)
-  let looks = 0
-  for (let loaded = 0; loaded < 50; loaded++) {
-    document.querySelector('iframe')!.dispatchEvent(new Event('load'))
-    looks += await looksIn(0.01)
-  }
-  expect(looks).toBeLessThan(10)
 })
 
 /** The editor in its slot, on a page that has nothing else. */

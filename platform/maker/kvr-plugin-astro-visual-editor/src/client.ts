@@ -4,6 +4,7 @@ import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import { installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
+import type { ComponentType } from 'react'
 import css from './editor.css?inline'
 import { EditorPanel } from './editor-panel.tsx'
 import { texts } from './texts.ts'
@@ -14,6 +15,8 @@ export interface RunningSite {
   /** The folder of the project. */
   root: string
   url: string
+  /** Stands below its page. On each new `occasion` the site may have changed. */
+  Bar?: ComponentType<{ occasion: string }>
 }
 
 /** The page's service `siteEditor`: the site that shows beside the conversation. */

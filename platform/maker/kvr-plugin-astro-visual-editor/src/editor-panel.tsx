@@ -7,7 +7,7 @@ import RotateCw from 'lucide-react/icons/rotate-cw'
 import X from 'lucide-react/icons/x'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { RunningSite } from './client.ts'
-import { useRepository } from './repository.ts'
+import { useEnd } from './use-end.ts'
 
 type Props = SlotProps &
   HooksOf<{ site: ExternalStore<RunningSite | null> }> & {
@@ -53,8 +53,9 @@ function SitePage({ t, site, isChanging = false, close }: SitePageProps) {
   const { origin } = new URL(site.url)
   const [visit, setVisit] = useState({ url: site.url, count: 0 })
   const [shown, setShown] = useState(site.url)
-  // Not whenever the page has loaded: one that does so by itself again and again would keep the machine busy with Git.
-  const repository = useRepository(site, t, `${visit.count} ${isChanging}`)
+  // Not whenever the page has loaded: one that does so by itself again and again would keep the machine busy.
+  const occasion = `${visit.count} ${isChanging}`
+  const hasEnded = useEnd(site.url, occasion)
   const go = (url: string) => {
     setShown(url)
     setVisit({ url, count: visit.count + 1 })
@@ -102,9 +103,8 @@ function SitePage({ t, site, isChanging = false, close }: SitePageProps) {
         // Whenever it loads anew it would take the keyboard from who writes to the agent.
         allow="focus-without-user-activation 'none'"
       />
-      <p className="kvr-site-editor-repository" role="status">
-        {repository}
-      </p>
+      {hasEnded && <p role="alert">{t('ended')}</p>}
+      {site.Bar && <site.Bar occasion={occasion} />}
     </section>
   )
 }

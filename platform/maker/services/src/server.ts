@@ -40,12 +40,18 @@ export interface Fault {
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024
 const LOOPBACK = /^(127\.0\.0\.1|localhost)(:\d+)?$/i
+/** Browsers lead such names to this machine, whatever a name server says. */
+const PUBLISHED = /^([\w.-]+)\.localhost(?::\d+)?$/i
 export const WRITTEN = Symbol('the answer was written by the handler')
 
 /** A small web server on this machine: routes by method and path, and faults on demand. */
 export class ServiceServer {
   readonly #routes: { method: string; pattern: RegExp; handler: Handler }[] = []
   readonly #faults = new Map<string, Fault>()
+  /** Answers for `<name>.localhost`, where websites are. They have no part in the services. */
+  publish: (name: string, call: Pick<Call, 'response' | 'url'>) => unknown = () => {
+    throw new Refusal(404, '网站不存在。')
+  }
   readonly #server = createServer((request, response) => void this.#answer(request, response))
 
   /** `route` is a method and a path, such as "GET /bots/:id"; the first that fits answers. */
@@ -86,6 +92,8 @@ export class ServiceServer {
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
       const url = new URL(request.url ?? '/', 'http://127.0.0.1')
+      const [, site] = PUBLISHED.exec(request.headers.host ?? '') ?? []
+      if (site) return void (await this.publish(site, { response, url }))
       // A website may lead a name of its own to this machine, and the demo account's password is no secret.
       if (!LOOPBACK.test(request.headers.host ?? '')) throw new Refusal(403, '请求的主机名无效。')
       if (await this.meetsFault(request, response)) return

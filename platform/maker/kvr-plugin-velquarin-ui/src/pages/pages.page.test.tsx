@@ -62,7 +62,7 @@ test('a page says why there is no list, tries again, and leaves by Escape', asyn
   await page.getByRole('button', { name: 'retry' }).click()
   await expect.element(reason).toHaveTextContent('local sites unavailable')
   await page.getByRole('button', { name: 'retry' }).click()
-  await expect.element(page.getByRole('listitem')).toHaveTextContent('Tea shop/home/mei/tea')
+  await expect.element(page.getByRole('listitem')).toHaveTextContent('Tea shoponline.not/home/mei/tea')
   // The button that had the focus has gone.
   await userEvent.keyboard('{Escape}')
   expect(selectPanel).toHaveBeenCalledWith(null)

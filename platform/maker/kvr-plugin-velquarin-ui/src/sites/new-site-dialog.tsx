@@ -84,7 +84,7 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
             {t('form.choose')}
           </Button>
         </div>
-        <fieldset>
+        <fieldset className="velquarin-choices">
           <legend>{t('form.features')}</legend>
           {FEATURES.map((feature) => (
             <label key={feature}>

@@ -1,43 +1,40 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
-import { useStore } from '@kestrove-ai/kvr-client-store'
 import { Button, IconButton, Menu, named, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
 import X from 'lucide-react/icons/x'
 import { memo, useEffect, useRef, useState } from 'react'
 import { ListRow } from '../pages/list-page.tsx'
 import { RemovalDialog } from '../pages/removal-dialog.tsx'
-import { CloudSetupDialog, SetupWords } from './cloud-setup-dialog.tsx'
-import { PublicationWords, PublishDialog } from './publish-dialog.tsx'
-import { SaveDialog, SaveWords } from './save-dialog.tsx'
-import type { SiteSaves } from './site-saves.ts'
+import { OnlineLine, PublishButton, publishItems, useOnline } from './online-line.tsx'
 import type { LocalSite } from './sites-api.ts'
 import { EDITOR_LINES, type Note, type SitesWork } from './sites-work.ts'
+import type { Aim } from './way.ts'
+import type { WayOnline } from './way-online.ts'
 
 interface SiteRowProps {
   t: Translate
   site: LocalSite
   note: Note | undefined
   work: SitesWork
-  saves: SiteSaves
+  online: WayOnline
 }
 
 /** One site with its state, what goes on with it, and everything that can be done with it. */
-export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: SiteRowProps) {
+export const SiteRow = memo(function SiteRow({ t, site, note, work, online }: SiteRowProps) {
   const { id, name, root, runtime } = site
   const [menu, setMenu] = useState<HTMLElement>()
   const [isLeaving, setLeaving] = useState(false)
-  const [isGoingUp, setGoingUp] = useState(false)
-  const [isPublished, setPublished] = useState(false)
-  const isSaved = useStore(work.saving, (saving) => saving === id)
+  const state = useOnline({ t, site, online })
   const isBusy = note?.kind === 'busy'
   const isClosed = site.directoryExists === false || site.git?.access === 'other-owner'
   const isOurs = runtime.managed && (runtime.status === 'running' || runtime.status === 'starting')
+  const isForeign = runtime.status === 'external-running'
+  const trouble = troubleOf(t, site)
   const actions: Record<string, () => void> = {
+    start: () => work.start(site),
+    stop: () => work.stop(site),
     restart: () => work.restart(site),
     check: () => work.checkEditor(site),
-    setup: () => setGoingUp(true),
-    publish: () => setPublished(true),
-    save: () => work.save(site),
     pull: () => work.pull(site),
     remove: () => setLeaving(true),
   }
@@ -46,29 +43,19 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
       title={name}
       detail={
         <>
+          {!isClosed && <OnlineLine {...state} />}
+          {trouble && <span className="velquarin-site-trouble">{trouble}</span>}
           {root}
-          <span className="velquarin-site-state" data-status={isClosed ? 'failed' : runtime.status}>
-            {stateWords(t, site)}
-          </span>
-          {site.git ? <SaveWords t={t} root={root} saves={saves} /> : !isGoingUp && <SetupWords t={t} root={root} />}
-          <PublicationWords t={t} root={root} />
         </>
       }
     >
       {!isClosed && (
-        <Button aria-label={named(t('open'), name)} aria-disabled={isBusy} onClick={() => work.open(site)}>
-          {t('open')}
-        </Button>
-      )}
-      {(isOurs || !(isClosed || runtime.status === 'external-running')) && (
-        <Button
-          look="quiet"
-          aria-label={named(t(isOurs ? 'stop' : 'start'), name)}
-          aria-disabled={isBusy && !(isOurs && note.say === 'starting')}
-          onClick={() => (isOurs ? work.stop(site) : work.start(site))}
-        >
-          {t(isOurs ? 'stop' : 'start')}
-        </Button>
+        <>
+          <Button aria-label={named(t('open'), name)} aria-disabled={isBusy} onClick={() => work.open(site)}>
+            {t('open')}
+          </Button>
+          <PublishButton {...state} />
+        </>
       )}
       <IconButton
         label={named(t('more'), name)}
@@ -83,18 +70,16 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
           anchor={menu}
           align="end"
           items={[
+            ...(isClosed ? [] : publishItems(state)),
+            { id: 'pull', label: t('pull'), disabled: isBusy || site.git?.access !== 'current' },
+            isOurs
+              ? { id: 'stop', label: t('stop'), disabled: isBusy && note.say !== 'starting', separatorBefore: true }
+              : { id: 'start', label: t('start'), disabled: isBusy || isClosed || isForeign, separatorBefore: true },
             { id: 'restart', label: t('restart'), disabled: isBusy || !isOurs },
             { id: 'check', label: t('check'), disabled: isBusy || isClosed },
-            ...(site.git
-              ? [
-                  { id: 'save', label: t('save'), disabled: isBusy || isClosed },
-                  { id: 'pull', label: t('pull'), disabled: isBusy || site.git.access !== 'current' },
-                  { id: 'publish', label: t('publish'), disabled: isClosed },
-                ]
-              : [{ id: 'setup', label: t('setup'), disabled: isBusy || isClosed }]),
             { id: 'remove', label: t('remove'), danger: true, separatorBefore: true, disabled: isBusy },
           ]}
-          onSelect={(action) => actions[action]!()}
+          onSelect={(action) => (actions[action] ? actions[action]() : online.go(site, action as Aim))}
           onClose={() => setMenu(undefined)}
         />
       )}
@@ -103,19 +88,6 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, saves }: Sit
       ) : (
         note && <NoteWords t={t} note={note} forget={() => work.forget(id)} />
       )}
-      {isSaved && <SaveDialog t={t} site={site} saves={saves} close={() => work.saving.set(undefined)} />}
-      {isPublished && (
-        <PublishDialog
-          t={t}
-          site={site}
-          close={() => setPublished(false)}
-          save={() => {
-            setPublished(false)
-            work.save(site)
-          }}
-        />
-      )}
-      {isGoingUp && <CloudSetupDialog t={t} site={site} close={() => setGoingUp(false)} />}
       <RemovalDialog
         t={t}
         isOpen={isLeaving}
@@ -175,12 +147,13 @@ function NoteWords({ t, note, forget }: NoteWordsProps) {
 const FOLDER_GONE = 'local site folder has gone'
 const NO_EDITOR = 'local site page responded, but the editor plugin is inactive'
 
-function stateWords(t: Translate, { runtime, directoryExists, git, recovery }: LocalSite): string {
-  if (directoryExists === false || runtime.message?.startsWith(FOLDER_GONE)) return t('gone')
-  if (git?.access === 'other-owner') return t('other-owner')
+/** That its preview runs is no news, nor that it doesn't: opening the site starts it, and its visitors look elsewhere. */
+function troubleOf(t: Translate, { runtime, directoryExists, git, recovery }: LocalSite): string | undefined {
   const { status, message } = runtime
+  if (directoryExists === false || message?.startsWith(FOLDER_GONE)) return t('gone')
+  if (git?.access === 'other-owner') return t('other-owner')
   // The note of the recovery says it, with the way out.
-  if (status !== 'failed' || recovery) return t(`state.${status}`)
+  if (status !== 'failed' || recovery) return undefined
   const reason = message?.startsWith(NO_EDITOR) && t('configure', { lines: EDITOR_LINES })
-  return [t(`state.${status}`), reason, message && t(message)].filter(Boolean).join('\n')
+  return [t('state.failed'), reason, message].filter(Boolean).join('\n')
 }

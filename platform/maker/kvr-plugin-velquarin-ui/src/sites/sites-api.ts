@@ -39,6 +39,9 @@ export interface CloudSite {
   /** How the latest builds stand, for visitors at home and abroad. */
   cnStatus?: string | null
   usStatus?: string | null
+  /** Where these find it, once it is online. */
+  cnPreviewUrl?: string | null
+  usPreviewUrl?: string | null
 }
 
 /** Work on a project's packages that the user may confirm. */

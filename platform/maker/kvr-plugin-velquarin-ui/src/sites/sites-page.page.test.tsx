@@ -6,6 +6,7 @@ import { CloudSitesDialog } from './cloud-sites-dialog.tsx'
 import { SiteSaves } from './site-saves.ts'
 import { sites } from './sites-page.tsx'
 import { SitesWork } from './sites-work.ts'
+import { WayOnline } from './way-online.ts'
 
 const site = (name: string) => ({ id: name, name, root: `/sites/${name}`, runtime: { status: 'stopped' } })
 
@@ -22,9 +23,16 @@ test('a new site is seen in the list once, from its making on', async () => {
     root.unmount()
     request.mockRestore()
   })
-  const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn())
+  const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn(), vi.fn())
   const { Panel } = sites
-  root.render(<Panel t={(key: string) => key} close={vi.fn()} work={work} saves={new SiteSaves({} as PageContext)} />)
+  root.render(
+    <Panel
+      t={(key: string) => key}
+      close={vi.fn()}
+      work={work}
+      online={new WayOnline(new SiteSaves({} as PageContext))}
+    />,
+  )
   await page.getByText('old-39', { exact: true }).click()
 
   listed.unshift(site('Tea'))
@@ -52,26 +60,20 @@ test('a conflict leads to the save also after the page was left, and an interrup
     root.unmount()
     request.mockRestore()
   })
-  const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn())
-  const saves = new SiteSaves({} as PageContext)
+  const save = vi.fn()
+  const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn(), save)
+  const online = new WayOnline(new SiteSaves({} as PageContext))
   const { Panel } = sites
-  const draw = () => root.render(<Panel t={(key: string) => key} close={vi.fn()} work={work} saves={saves} />)
-  const comeBack = async () => {
-    root.render(null)
-    await expect.element(page.getByText('Tea', { exact: true })).not.toBeInTheDocument()
-    draw()
-  }
+  const draw = () => root.render(<Panel t={(key: string) => key} close={vi.fn()} work={work} online={online} />)
   draw()
   await page.getByRole('button', { name: 'more: Tea' }).click()
   await page.getByRole('menuitem', { name: 'pull' }).click()
   await expect.element(page.getByText('Both have changed.')).toBeVisible()
-  await comeBack()
+  root.render(null)
+  await expect.element(page.getByText('Tea', { exact: true })).not.toBeInTheDocument()
+  draw()
   await page.getByRole('button', { name: 'save', exact: true }).click()
-  await expect.element(page.getByRole('dialog', { name: 'save.title' })).toBeVisible()
-  // Nothing is saved again when its user comes back from the conversation to which it may lead.
-  await comeBack()
-  await expect.element(page.getByRole('button', { name: 'more: Tea' })).toBeVisible()
-  expect(page.getByRole('dialog').query()).toBeNull()
+  expect(save).toHaveBeenCalledWith(expect.objectContaining({ root: '/sites/Tea' }))
   await expect.element(page.getByText('Both have changed.')).not.toBeInTheDocument()
 
   tea.recovery = 'restore'
@@ -92,7 +94,7 @@ test('among many sites of the cloud the wanted one is found by its name', async 
     root.unmount()
     request.mockRestore()
   })
-  const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn())
+  const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn(), vi.fn())
   root.render(<CloudSitesDialog t={(key: string) => key} work={work} local={[]} close={vi.fn()} />)
   await expect.element(page.getByLabelText('search')).toHaveFocus()
   await userEvent.keyboard('shop 31')

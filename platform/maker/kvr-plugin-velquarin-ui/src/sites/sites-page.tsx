@@ -1,3 +1,4 @@
+import type { PageContext } from '@kestrove-ai/kvr-client'
 import { keepEqualParts, useStore } from '@kestrove-ai/kvr-client-store'
 import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
@@ -7,7 +8,7 @@ import type { Page, PanelProps } from '../pages/page.ts'
 import { useListing } from '../pages/use-listing.ts'
 import { CloudSitesDialog } from './cloud-sites-dialog.tsx'
 import { NewSiteDialog } from './new-site-dialog.tsx'
-import { rememberPublications } from './publications.ts'
+import { OnlineBar } from './online-line.tsx'
 import { hideSite, showSite } from './show-site.ts'
 import { NoteRow, SiteRow } from './site-row.tsx'
 import { SiteSaves } from './site-saves.ts'
@@ -16,6 +17,8 @@ import { type LocalSite, listLocalSites } from './sites-api.ts'
 import { type Note, SitesWork } from './sites-work.ts'
 import { sitesTexts } from './texts.ts'
 import { useSearch } from './use-search.tsx'
+import { ShownWays } from './way-dialog.tsx'
+import { WayOnline } from './way-online.ts'
 
 installStyles('kvr-plugin-velquarin-ui', 'sites', css)
 
@@ -25,21 +28,35 @@ export const sites: Page = {
   Panel: SitesPanel,
   inject(ctx): Omit<Props, keyof PanelProps> {
     const owner = ownerKeyOf(ctx.get('velquarinAuth')?.getSnapshot())
-    const known = works.get(owner) ?? {
-      work: new SitesWork(
-        owner,
-        (site) => showSite(ctx, site),
-        (root) => hideSite(ctx, root),
-      ),
-      saves: new SiteSaves(ctx),
-    }
+    const known = works.get(owner) ?? workOf(ctx, owner)
     works.set(owner, known)
     return known
   },
 }
 
+function workOf(ctx: PageContext, owner: string): Pick<Props, 'work' | 'online'> {
+  const { slots, locale } = ctx
+  const t = locale.bind('velquarin-ui.sites')
+  const online = new WayOnline(new SiteSaves(ctx))
+  const work = new SitesWork(
+    owner,
+    (site) => {
+      const Bar = ({ occasion }: { occasion: string }) => (
+        <OnlineBar t={t} site={site} online={online} occasion={occasion} />
+      )
+      const { name, root, url } = site
+      return showSite(ctx, { name, root, url, Bar })
+    },
+    (root) => hideSite(ctx, root),
+    (site) => online.go(site, 'save'),
+  )
+  const slot = { name: 'shell.overlay', id: `velquarin-ui.sites ${owner}` }
+  slots.inject(slot.name, () => slots.register(slot, () => <ShownWays t={t} online={online} />))
+  return { work, online }
+}
+
 /** One for each account, however often its page is shown. */
-const works = new Map<string, Pick<Props, 'work' | 'saves'>>()
+const works = new Map<string, Pick<Props, 'work' | 'online'>>()
 
 /** By which the host knows whose sites these are. */
 function ownerKeyOf({ tenant, user }: Partial<VelquarinAuthSnapshot> = {}): string {
@@ -50,17 +67,14 @@ const REFRESH_MS = 3000
 
 interface Props extends PanelProps {
   work: SitesWork
-  saves: SiteSaves
+  online: WayOnline
 }
 
-function SitesPanel({ t, close, work, saves }: Props) {
+function SitesPanel({ t, close, work, online }: Props) {
   const listing = useListing(useMemo(listWithoutChange, []))
   const { reload } = listing
   const notes = useStore(work.notes)
   const [dialog, setDialog] = useState<'new' | 'cloud'>()
-
-  // A dialog that leads to a conversation is over. Left open, it would save the site again when its user comes back.
-  useEffect(() => () => work.saving.set(undefined), [work])
 
   const busy = Object.values(notes).filter(({ kind }) => kind === 'busy').length
   const lastBusy = useRef(busy)
@@ -78,8 +92,8 @@ function SitesPanel({ t, close, work, saves }: Props) {
 
   const items = listing.state === 'ready' ? listing.items : undefined
   useEffect(() => {
-    if (items) rememberPublications(items).catch(() => undefined)
-  }, [items])
+    if (items) online.remember(items).catch(() => undefined)
+  }, [items, online])
 
   const making = new Set(Object.values(notes).map(({ root }) => root))
   const known = items?.filter(({ root }) => !making.has(root)) ?? []
@@ -108,7 +122,7 @@ function SitesPanel({ t, close, work, saves }: Props) {
           Array.isArray(row) ? (
             <NoteRow key={row[0]} t={t} note={row[1]} forget={() => work.forget(row[0])} />
           ) : (
-            <SiteRow key={row.id} t={t} site={row} note={notes[row.id]} work={work} saves={saves} />
+            <SiteRow key={row.id} t={t} site={row} note={notes[row.id]} work={work} online={online} />
           )
         }
       </ListPage>

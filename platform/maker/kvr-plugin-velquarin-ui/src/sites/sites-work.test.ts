@@ -27,7 +27,7 @@ function workWith(answer: (wish: Wish) => Partial<SiteAnswer>) {
   })
   const show = vi.fn(async () => undefined)
   const hide = vi.fn()
-  const work = new SitesWork('["acme","mei"]', show, hide)
+  const work = new SitesWork('["acme","mei"]', show, hide, vi.fn())
   const note = async (key = SITE.id) => {
     await vi.advanceTimersByTimeAsync(500)
     return work.notes.getSnapshot()[key]
@@ -59,7 +59,7 @@ test('a site that lacks packages gets them, is started and shown, and its newer 
   missing!.action!.run()
   const newer = await note()
   expect(newer).toMatchObject({ say: 'editor.newer', values: { latest: '1.1.0' }, action: { label: 'update' } })
-  expect(show).toHaveBeenCalledWith({ name: 'Tea', root: '/sites/tea', url: 'http://127.0.0.1:4322/' })
+  expect(show).toHaveBeenCalledWith({ ...SITE, url: 'http://127.0.0.1:4322/' })
   expect(asked).toEqual(['start', 'install-dependencies packages', 'start', 'start permit', 'open permit'])
   newer!.action!.run()
   await vi.advanceTimersByTimeAsync(0)

@@ -1,5 +1,4 @@
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
-import type { RunningSite } from 'kvr-plugin-astro-visual-editor/client'
 import {
   accepted,
   askLocalSites,
@@ -57,15 +56,20 @@ const ISSUES: Record<string, string> = {
 export class SitesWork {
   /** By the id of the site, or another key for one that has none yet. */
   readonly notes = createSnapshotStore<Notes>({})
-  /** The id of the site that the user is saving, from wherever that was asked for. */
-  readonly saving = createSnapshotStore<string | undefined>(undefined)
   readonly #owner: string
-  readonly #show: (site: RunningSite) => Promise<void>
+  readonly #show: (site: LocalSite) => Promise<void>
   readonly #hide: (root: string) => void
+  readonly #save: (site: LocalSite) => void
 
-  /** `show` brings a site to the user's eyes, `hide` takes it away from there. */
-  constructor(owner: string, show: (site: RunningSite) => Promise<void>, hide: (root: string) => void) {
+  /** `show` brings a site to the user's eyes, `hide` takes it away from there, `save` merges what both sides have. */
+  constructor(
+    owner: string,
+    show: (site: LocalSite) => Promise<void>,
+    hide: (root: string) => void,
+    save: (site: LocalSite) => void,
+  ) {
     this.#owner = owner
+    this.#save = save
     this.#show = show
     this.#hide = hide
   }
@@ -107,12 +111,6 @@ export class SitesWork {
     })
   }
 
-  /** Opens the dialog in which the site is saved. What was said of it before has been read by then. */
-  save({ id }: LocalSite): void {
-    if (!this.#isBusy(id)) this.forget(id)
-    this.saving.set(id)
-  }
-
   /** Takes back an exchange of packages that was interrupted. */
   recover({ id }: LocalSite): void {
     void this.#run(id, { say: 'recovering' }, async () => {
@@ -152,7 +150,12 @@ export class SitesWork {
         return { kind: 'refused', words: answer.message, action: { label, run } }
       }
       if ('canRetryAuthentication' in answer) return refused('pull.signIn', () => this.pull(site, true))
-      if ('integrationRoot' in answer) return refused('save', () => this.save(site))
+      if ('integrationRoot' in answer) {
+        return refused('save', () => {
+          this.forget(site.id)
+          this.#save(site)
+        })
+      }
       const { changed, setup } = accepted(answer)
       return setup ? this.#noteOf(site.id, setup) : { kind: 'told', say: changed ? 'pulled' : 'pulled.nothing' }
     })
@@ -238,7 +241,7 @@ export class SitesWork {
 
   /** The host first tells how things stand, with a permit. What keeps the site closed ends it all. */
   async #enter(site: LocalSite, actions: EntryAction[]): Promise<Note | undefined> {
-    const { id, name, root } = site
+    const { id, root } = site
     let seen: SiteAnswer | undefined
     for (const action of actions) {
       const ask = () => askLocalSites({ action, id, ...(seen?.token && { preflightToken: seen.token }) })
@@ -249,7 +252,7 @@ export class SitesWork {
       }
       const { status, setup, site: found = site, message } = answer
       if (setup) return this.#noteOf(id, setup, () => this.#go(site, actions))
-      if (status === 'open') await this.#show({ name, root, url: found.url })
+      if (status === 'open') await this.#show({ ...site, url: found.url })
       else if (status === 'not-running' || status === 'plugin-inactive') return { kind: 'refused', say: status }
       // The site's own state says why.
       else if (status === 'start-failed') return undefined

@@ -1,20 +1,31 @@
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { z } from 'zod'
 import type { ServicesBase } from '../index.ts'
 import { escapeHtml, sendPage } from '../plain-page.ts'
 import { read } from '../read-body.ts'
 import { type Call, Refusal } from '../server.ts'
-import { type BuildTarget, isBuildStatus, receiptOf, statusOf } from './builds.ts'
+import { type Build, type BuildTarget, isBuildStatus, receiptOf, statusOf } from './builds.ts'
 import { CloudSites, latestBuild, publishedBuild, repositoryOf, type Site } from './cloud-sites.ts'
 import { type GitLogin, GitServer } from './git-server.ts'
 import { GitLogins } from './git-server-logins.ts'
+import { buildSite, sendFile } from './site-files.ts'
+
+/** Whoever looks every five seconds has to see that it is being built. */
+const SEEN_MS = 8000
 
 const name = z.string().trim().min(1).max(256)
 
 /** The sites of an organisation: their repositories, who may use them, and what is published of them. */
 export async function cloudSites({ server, store, accounts, tell, release, url }: ServicesBase): Promise<void> {
+  const folder = store.folder ?? mkdtempSync(path.join(tmpdir(), 'velquarin-sites-'))
+  if (!store.folder) release(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  const work = path.join(folder, 'building')
+  rmSync(work, { recursive: true, force: true })
   const git = new GitServer({
-    folder: store.folder && path.join(store.folder, 'repositories'),
+    folder: path.join(folder, 'repositories'),
     gate,
     meetsFault: (request, response) => server.meetsFault(request, response),
   })
@@ -66,6 +77,7 @@ export async function cloudSites({ server, store, accounts, tell, release, url }
     const { commit, target } = await read(call, shape)
     const build = await sites.build(site, target, commit)
     tell(`${site.repoName} is being built for ${target}. To have it fail, open ${url()}/builds/${build.id}/FAILURE`)
+    void make(site, build)
     return receiptOf(build)
   })
   on('POST git-login', async (call) => {
@@ -75,7 +87,10 @@ export async function cloudSites({ server, store, accounts, tell, release, url }
   })
 
   server.on('GET /git-trust', () => ({ host, caFile: git.caFile }))
-  server.on('GET /invitations/:id/accept', ({ params }) => sites.accept(params.id!))
+  server.on('GET /invitations/:id/accept', (call) => {
+    const { name } = sites.accept(call.params.id!)
+    return sendPage(call, name, `<h1>已加入“${escapeHtml(name)}”</h1><p>请回到 Velquarin，那里会自动继续。</p>`)
+  })
   server.on('GET /builds/:id/:status', ({ params: { id, status } }) => {
     if (!isBuildStatus(status!)) throw new Refusal(400, '构建状态无效。')
     sites.decide(id!, status)
@@ -90,6 +105,35 @@ export async function cloudSites({ server, store, accounts, tell, release, url }
     return sendPage(call, site.name, `<h1>${title}</h1><p>${facts}</p>`)
   })
 
+  server.publish = (host, call) => {
+    const [, name = '', atHome] = /^(.+?)(\.cn)?$/.exec(host)!
+    const site = sites.byHost(name)
+    return sendFile(call, site && filesOf(site, atHome ? 'CN' : 'US'))
+  }
+
+  function filesOf(site: Site, target: BuildTarget) {
+    return path.join(folder, 'published', site.siteId, target)
+  }
+
+  /** What has no packages is published by the time alone. */
+  async function make(site: Site, { id, commit, target }: Build): Promise<void> {
+    const project = path.join(work, id)
+    let status: 'SUCCESS' | 'FAILURE' = 'SUCCESS'
+    try {
+      await git.checkOut(repositoryOf(site), commit, project)
+      if (!existsSync(path.join(project, 'package.json'))) return
+      sites.decide(id, 'BUILDING')
+      await Promise.all([buildSite(project, filesOf(site, target), `${url()}/registry/`), setTimeout(SEEN_MS)])
+    } catch (cause) {
+      status = 'FAILURE'
+      tell(`${site.repoName} could not be built: ${(cause as Error).message}`)
+    } finally {
+      rmSync(project, { recursive: true, force: true, maxRetries: 5 })
+    }
+    // Somebody may have had it fail meanwhile.
+    if (site.builds.find((build) => build.id === id)?.decided === 'BUILDING') sites.decide(id, status)
+  }
+
   function gate(repository: string, login: GitLogin | undefined) {
     if (!login || !logins.isValid(login)) return 401
     const site = sites.byRepository(repository)
@@ -103,8 +147,11 @@ export async function cloudSites({ server, store, accounts, tell, release, url }
       const latest = latestBuild(site, target)
       return latest ? statusOf(latest) : null
     }
-    const previewFor = (target: BuildTarget) =>
-      publishedBuild(site, target) ? `${url()}/published/${repositoryOf(site)}/${target}` : null
+    const previewFor = (target: BuildTarget) => {
+      if (!publishedBuild(site, target)) return null
+      if (!existsSync(filesOf(site, target))) return `${url()}/published/${repositoryOf(site)}/${target}`
+      return `http://${sites.hostOf(site)}${target === 'CN' ? '.cn' : ''}.localhost:${new URL(url()).port}/`
+    }
     return {
       siteId,
       id,

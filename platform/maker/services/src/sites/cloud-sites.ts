@@ -34,6 +34,10 @@ export class CloudSites {
     this.#store = store
     this.#git = git
     this.#sites = store.table(TABLE, () => [])
+    // Nobody goes on with a build in which the services have ended.
+    for (const build of this.#sites.flatMap(({ builds }) => builds)) {
+      if (build.decided === 'BUILDING') build.decided = 'ABORTED'
+    }
   }
 
   of(tenantId: string): Site[] {
@@ -88,12 +92,13 @@ export class CloudSites {
     return id
   }
 
-  accept(invitation: string): void {
+  accept(invitation: string): Site {
     const site = this.#sites.find(({ invited }) => Object.hasOwn(invited, invitation))
     if (!site) throw new Refusal(404, '邀请不存在或已接受。')
     site.members = [...new Set([...site.members, site.invited[invitation]!])]
     delete site.invited[invitation]
     this.#store.save(TABLE)
+    return site
   }
 
   async build(site: Site, target: BuildTarget, commit: string): Promise<Build> {
@@ -104,6 +109,16 @@ export class CloudSites {
     site.builds.push(build)
     this.#store.save(TABLE)
     return build
+  }
+
+  /** The name by which visitors reach a site. Two organisations may have chosen the same one. */
+  hostOf({ repoName, siteId }: Site): string {
+    const first = this.#sites.find((site) => site.repoName === repoName)
+    return first?.siteId === siteId ? repoName : `${repoName}-${siteId.slice(0, 4)}`
+  }
+
+  byHost(host: string): Site | undefined {
+    return this.#sites.find((site) => this.hostOf(site) === host)
   }
 
   /** From now on the build answers this. */

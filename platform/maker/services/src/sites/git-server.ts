@@ -89,6 +89,12 @@ export class GitServer {
     )
   }
 
+  /** A copy of the files alone. */
+  async checkOut(repository: string, commit: string, folder: string): Promise<void> {
+    await git(['clone', '--quiet', '--no-checkout', this.#path(repository), folder])
+    await git(['-C', folder, 'checkout', '--quiet', commit])
+  }
+
   #path(repository: string): string {
     return path.join(this.#folder, `${repository}.git`)
   }
