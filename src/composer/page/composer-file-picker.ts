@@ -1,5 +1,6 @@
 import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext, Translate } from '@kestrove-ai/kvr-client'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type {} from '@kestrove-ai/kvr-client-ui-conversation/client'
 import type { InputPick, InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
@@ -12,7 +13,17 @@ export const COMPOSER_FILE_PICKER_SOURCE = 'desktop-add'
 export const COMPOSER_FILE_PICKER_LOCALE_NAMESPACE = 'desktop.composer.add'
 export const PICK_ONE_FILE = 'pick-one-file'
 
-const TEXTS = {
+const en = {
+  'section.add': 'Add',
+  'candidate.files': 'Open file',
+  'status.adding': 'Adding {name}…',
+  'status.done': 'Added {name}',
+  'error.invalidName': 'This filename cannot be added',
+  'error.upload': 'Failed to add file: {message}',
+  'error.stale': 'The file was added to {path}, but the draft changed. Type @ again to reference it.',
+}
+
+const TEXTS: Record<Language, typeof en> = {
   zh: {
     'section.add': '添加',
     'candidate.files': '打开文件',
@@ -22,15 +33,7 @@ const TEXTS = {
     'error.upload': '添加文件失败：{message}',
     'error.stale': '文件已添加到 {path}，但输入内容已变化；请重新输入 @ 引用它。',
   },
-  en: {
-    'section.add': 'Add',
-    'candidate.files': 'Open file',
-    'status.adding': 'Adding {name}…',
-    'status.done': 'Added {name}',
-    'error.invalidName': 'This filename cannot be added',
-    'error.upload': 'Failed to add file: {message}',
-    'error.stale': 'The file was added to {path}, but the draft changed. Type @ again to reference it.',
-  },
+  en,
   ja: {
     'section.add': '追加',
     'candidate.files': 'ファイルを開く',
@@ -98,7 +101,7 @@ interface Dependencies {
 
 interface Adding extends Required<Dependencies> {
   ctx: PageContext
-  t: Translate
+  t: Translate<typeof en>
   isDisposed: () => boolean
 }
 

@@ -1,4 +1,5 @@
 import type { PageContext, SlotOptions, Slots } from '@kestrove-ai/kvr-client'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type { ConversationInput } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import type {} from '@kestrove-ai/kvr-client-ui-input-trigger/client'
@@ -13,17 +14,19 @@ import { addDropped, type DropPlace } from './dropped-files.ts'
 
 const LOCALE = 'desktop.composer.folder'
 
-const TEXTS = {
+const en = {
+  failed: 'Could not add the files or folders. Please try again.',
+  stale: 'The input state changed. Please add the files or folders again.',
+  added: 'Added {count} folder references. You can now describe your request.',
+}
+
+const TEXTS: Record<Language, typeof en> = {
   zh: {
     failed: '无法添加文件或文件夹，请重试。',
     stale: '输入状态已改变，请重新添加文件或文件夹。',
     added: '已添加 {count} 个文件夹引用，可继续输入需求。',
   },
-  en: {
-    failed: 'Could not add the files or folders. Please try again.',
-    stale: 'The input state changed. Please add the files or folders again.',
-    added: 'Added {count} folder references. You can now describe your request.',
-  },
+  en,
   ja: {
     failed: 'ファイルやフォルダーを追加できませんでした。もう一度お試しください。',
     stale: '入力の状態が変わりました。ファイルやフォルダーをもう一度追加してください。',

@@ -1,5 +1,5 @@
 import type { PageContext, SlotProps } from '@kestrove-ai/kvr-client'
-import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { Toast, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 
@@ -23,7 +23,7 @@ export function showDamagedFiles(ctx: PageContext): void {
   })
 }
 
-type Props = SlotProps & { done: () => void; useCopies: () => readonly string[] }
+type Props = SlotProps<Texts> & { done: () => void; useCopies: () => readonly string[] }
 
 function DamagedFile({ t, done, useCopies }: Props) {
   const [copy] = useCopies()
@@ -41,9 +41,13 @@ function DamagedFile({ t, done, useCopies }: Props) {
   )
 }
 
-const dictionaries = {
+const en = { damaged: 'Some saved data was damaged, and only what could be read is there. The file is kept as {copy}.' }
+
+type Texts = typeof en
+
+const dictionaries: Record<Language, Texts> = {
   zh: { damaged: '部分已保存的数据损坏，只恢复了可读取的内容。原文件已另存为 {copy}。' },
-  en: { damaged: 'Some saved data was damaged, and only what could be read is there. The file is kept as {copy}.' },
+  en,
   ja: {
     damaged: '保存データの一部が破損しており、読み取れた内容だけを復元しました。元のファイルは {copy} にあります。',
   },
@@ -54,4 +58,4 @@ const dictionaries = {
   de: { damaged: 'Gespeicherte Daten waren beschädigt; nur Lesbares ist noch da. Die Datei liegt nun hier: {copy}.' },
   ru: { damaged: 'Часть данных повреждена, доступно только то, что удалось прочитать. Файл сохранён как {copy}.' },
   pt: { damaged: 'Alguns dados estavam danificados e só resta o que é legível. O ficheiro foi guardado em {copy}.' },
-} satisfies Dictionaries
+}

@@ -21,8 +21,10 @@ const en = {
   'part.failed': 'This part could not be shown.',
 }
 
+export type Texts = typeof en
+
 /** Texts that any namespace may use without having them. */
-export const common: Record<Language, typeof en> = {
+export const common: Record<Language, Texts> = {
   zh: {
     loading: '正在加载…',
     close: '关闭',

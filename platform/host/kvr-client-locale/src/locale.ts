@@ -1,6 +1,7 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import type { Texts } from './common-texts.ts'
 import type { Language } from './languages.ts'
 import { legibleValue, readerOf } from './said-sentence.ts'
 
@@ -24,6 +25,7 @@ declare module '@kestrove-ai/kvr-client' {
   interface RootHooks {
     locale: Locale
   }
+  interface CommonTexts extends Texts {}
 }
 
 export function createLocale(initial: Language): Locale & { show(language: Language): void } {

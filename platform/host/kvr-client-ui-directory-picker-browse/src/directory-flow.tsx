@@ -7,13 +7,14 @@ import ArrowUp from 'lucide-react/icons/arrow-up'
 import Folder from 'lucide-react/icons/folder'
 import { type FormEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { SystemDialog } from './system-dialog.tsx'
+import type { Texts } from './texts.ts'
 
 interface Props {
   /** Without a path: the user's home. */
   list: (path?: string) => Promise<RemoteAnswer<DirectoryListing>>
   /** Answers the path of the new folder. */
   createDirectory: (parent: string, name: string) => Promise<RemoteAnswer<string>>
-  t: Translate
+  t: Translate<Texts>
   open: boolean
   /** The folder that was picked is being taken over. */
   busy: boolean

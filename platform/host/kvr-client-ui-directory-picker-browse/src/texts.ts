@@ -1,13 +1,19 @@
-export const dictionaries = {
-  en: {
-    title: 'Choose a folder',
-    choose: 'Choose this folder',
-    up: 'Folder above',
-    path: 'Path of the folder',
-    empty: 'No folders in here',
-    newName: 'Name of a new folder',
-    create: 'Create folder',
-  },
+import type { Language } from '@kestrove-ai/kvr-client-locale'
+
+const en = {
+  title: 'Choose a folder',
+  choose: 'Choose this folder',
+  up: 'Folder above',
+  path: 'Path of the folder',
+  empty: 'No folders in here',
+  newName: 'Name of a new folder',
+  create: 'Create folder',
+}
+
+export type Texts = typeof en
+
+export const dictionaries: Record<Language, Texts> = {
+  en,
   zh: {
     title: '选择文件夹',
     choose: '选择此文件夹',

@@ -4,8 +4,9 @@ import type { Language } from '@kestrove-ai/kvr-client-locale'
 import { useStore } from '@kestrove-ai/kvr-client-store'
 import { useState } from 'react'
 import { Choices, Row } from './form-parts.tsx'
+import type { Texts } from './texts/en.ts'
 
-type Props = SlotProps & { form: ConfigForm }
+type Props = SlotProps<Texts> & { form: ConfigForm }
 
 const TEXT_SIZES = ['14', '15', '17', '19'] as const
 
@@ -78,7 +79,7 @@ export function LanguageSection({ t, form }: Props) {
   )
 }
 
-function useForm(form: ConfigForm, t: SlotProps['t']) {
+function useForm(form: ConfigForm, t: SlotProps<Texts>['t']) {
   const { value, writable } = useStore(form)
   const [failure, setFailure] = useState('')
   const set = (field: string, next: unknown) => {

@@ -6,6 +6,7 @@ import type { EndpointReport, ModelCatalog, ModelsRemote } from '@kestrove-ai/kv
 import { type FormEvent, useRef, useState } from 'react'
 import { isSameServer, readEndpoint } from './endpoint.ts'
 import { Field } from './form-parts.tsx'
+import type { Texts } from './texts/en.ts'
 
 type Finding = NonNullable<EndpointReport['finding']>
 type FieldName = 'address' | 'key' | 'models'
@@ -33,7 +34,10 @@ export function EndpointForm({
   t,
   remote,
   own,
-}: Pick<SlotProps, 't'> & { remote: RemoteMethods<ModelsRemote>; own: ModelCatalog['providers'][number] | undefined }) {
+}: Pick<SlotProps<Texts>, 't'> & {
+  remote: RemoteMethods<ModelsRemote>
+  own: ModelCatalog['providers'][number] | undefined
+}) {
   const form = useRef<HTMLFormElement>(null)
   const [address, setAddress] = useState(own?.baseUrl ?? '')
   const [outcome, setOutcome] = useState<Outcome>()
@@ -144,14 +148,14 @@ export function EndpointForm({
   )
 }
 
-function textOf(t: SlotProps['t'], finding: Finding): string {
+function textOf(t: SlotProps<Texts>['t'], finding: Finding): string {
   if (finding.kind === 'unreachable' || finding.kind === 'certificate') {
     return t(`endpoint.${finding.kind}`, { code: finding.code ? ` (${finding.code})` : '' })
   }
   if (finding.kind === 'changed') {
     return t('endpoint.changed', { address: finding.address, models: finding.models.join(', ') })
   }
-  if (finding.kind !== 'unknown-model') return t(`endpoint.${finding.kind}`)
+  if (finding.kind !== 'unknown-model') return finding.kind === 'ready' ? '' : t(`endpoint.${finding.kind}`)
   const { model, offered } = finding
   if (!offered.length) return t(model ? 'endpoint.no-models' : 'endpoint.models.wrong')
   const more = offered.length > SHOWN_MODELS ? ', …' : ''

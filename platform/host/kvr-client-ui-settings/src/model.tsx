@@ -6,8 +6,9 @@ import type { ModelCatalog, ModelsRemote } from '@kestrove-ai/kvr-session'
 import { useState } from 'react'
 import { EndpointForm } from './endpoint-form.tsx'
 import { Row } from './form-parts.tsx'
+import type { Texts } from './texts/en.ts'
 
-type Props = SlotProps &
+type Props = SlotProps<Texts> &
   HooksOf<{ models: ExternalStore<ModelCatalog | null> }> & { remote: RemoteMethods<ModelsRemote> }
 
 export function ModelSection({ t, useModels, remote }: Props) {

@@ -1,6 +1,7 @@
 import type { PageContext, SlotProps } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
+import type { Texts } from './texts/en.ts'
 
 /** A section for tools that plugins offer in vain. It is there only while there are some. */
 export function showRefusedTools(ctx: PageContext): void {
@@ -19,7 +20,7 @@ export function showRefusedTools(ctx: PageContext): void {
   })
 }
 
-function RefusedTools({ t, names }: Pick<SlotProps, 't'> & { names: readonly string[] }) {
+function RefusedTools({ t, names }: Pick<SlotProps<Texts>, 't'> & { names: readonly string[] }) {
   return (
     <section>
       <h2>{t('tools')}</h2>

@@ -3,8 +3,9 @@ import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { IconButton } from '@kestrove-ai/kvr-client-ui-primitives'
 import X from 'lucide-react/icons/x'
 import { useEffect, useRef } from 'react'
+import type { Texts } from './texts/en.ts'
 
-type Props = SlotProps &
+type Props = SlotProps<Texts> &
   HooksOf<{ section: ExternalStore<string | null>; sections: ExternalStore<readonly SlotEntry[]> }> & {
     choose: (section: string) => void
     close: () => void

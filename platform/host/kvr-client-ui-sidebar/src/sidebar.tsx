@@ -6,6 +6,7 @@ import SquarePen from 'lucide-react/icons/square-pen'
 import type { ReactNode, RefCallback } from 'react'
 import { useMemo, useState } from 'react'
 import type { SidebarHooks } from './client.tsx'
+import type { Texts } from './texts.ts'
 
 export interface SidebarServices {
   toggleSidebar: () => void
@@ -14,7 +15,7 @@ export interface SidebarServices {
   openPanel: (id: string) => void
 }
 
-type Props = SlotProps & SidebarServices & HooksOf<SidebarHooks>
+type Props = SlotProps<Texts> & SidebarServices & HooksOf<SidebarHooks>
 
 /** The column at the left: as a narrow rail when it is folded, else with the list of conversations. */
 export function Sidebar(props: Props & { collapsed: boolean; drawer: boolean }) {

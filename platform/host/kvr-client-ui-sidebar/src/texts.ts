@@ -1,6 +1,17 @@
-import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
 
-export const dictionaries = {
+const en = {
+  label: 'Sidebar',
+  show: 'Show sidebar',
+  hide: 'Hide sidebar',
+  new: 'New conversation',
+  settings: 'Settings',
+  waits: 'A conversation waits for you',
+}
+
+export type Texts = typeof en
+
+export const dictionaries: Record<Language, Texts> = {
   zh: {
     label: '侧边栏',
     show: '展开侧边栏',
@@ -9,14 +20,7 @@ export const dictionaries = {
     settings: '设置',
     waits: '有会话在等待你',
   },
-  en: {
-    label: 'Sidebar',
-    show: 'Show sidebar',
-    hide: 'Hide sidebar',
-    new: 'New conversation',
-    settings: 'Settings',
-    waits: 'A conversation waits for you',
-  },
+  en,
   ja: {
     label: 'サイドバー',
     show: 'サイドバーを表示',
@@ -65,4 +69,4 @@ export const dictionaries = {
     settings: 'Configurações',
     waits: 'Uma conversa espera por você',
   },
-} satisfies Dictionaries
+}

@@ -38,6 +38,9 @@ export interface RootHooks {
   contextMenuTarget: ContextMenus['active']
 }
 
+/** Texts that every page package may use beside its own. Whoever has them adds their names here. */
+export interface CommonTexts {}
+
 type Name = keyof PageServices | (string & {})
 type ServiceOf<N> = N extends keyof PageServices ? PageServices[N] : any
 

@@ -1,6 +1,6 @@
 import type { ExternalStore, Store, StoreDefinition } from '@kestrove-ai/kvr-client-store'
 import type { ComponentType, ReactNode } from 'react'
-import type { RootHooks } from './index.ts'
+import type { CommonTexts, RootHooks } from './index.ts'
 
 export interface SlotDeclaration {
   /** `single` shows the entry that wins, `keyed` the one asked for by key, `list` all of them in order. */
@@ -50,7 +50,16 @@ type HookOf<S> =
 
 export type HooksOf<H> = { [K in keyof H & string as `use${Capitalize<K>}`]: HookOf<H[K]> }
 
-export type Translate = (key: string, values?: Record<string, unknown>) => string
+/**
+ * Answers the text of a key. Whoever names its `Texts` can't ask for one that isn't there; what is only known to be a
+ * string, as what the host says, may be asked for anyway.
+ */
+export type Translate<Texts = any> = <Key extends string>(
+  key: KeyIn<Key, keyof (Texts & CommonTexts) & string>,
+  values?: Record<string, unknown>,
+) => string
+
+type KeyIn<Key, Keys> = Key extends unknown ? ([Extract<Keys, Key>] extends [never] ? Keys : Key) : never
 
 export type RenderSlot = (
   name: string,
@@ -60,8 +69,8 @@ export type RenderSlot = (
 ) => ReactNode
 
 /** What every slot component gets beside its owner's properties and those of its registration. */
-export type SlotProps = {
-  t: Translate
+export type SlotProps<Texts = any> = {
+  t: Translate<Texts>
   renderSlot: RenderSlot
   /** Draws a component that was registered with `registerFactory`. */
   renderFactorySlot: (name: string, props?: Record<string, unknown>) => ReactNode

@@ -14,6 +14,7 @@ import type { AgentPage } from './agent-pages.ts'
 import { DownloadList, type Downloads, type ShownDownload } from './downloads.tsx'
 import { readableAddress } from './readable-address.ts'
 import type { PageControls, ShownPage } from './shown-page.ts'
+import type { Texts } from './texts.ts'
 
 export interface BrowserHooks {
   agentPages: ExternalStore<readonly AgentPage[]>
@@ -21,7 +22,7 @@ export interface BrowserHooks {
   downloads: ExternalStore<readonly ShownDownload[]>
 }
 
-type ColumnProps = SlotProps &
+type ColumnProps = SlotProps<Texts> &
   HooksOf<BrowserHooks> &
   Pick<Downloads, 'dismiss' | 'reveal'> & { layout: Layout; width: number; canShow: boolean }
 
@@ -69,7 +70,11 @@ export function BrowserColumn(props: ColumnProps) {
 }
 
 /** Opens the user's own page, and puts it away. */
-export function BrowserButton({ t, useOwnPage, switchOwnPage }: SlotProps & HooksOf<BrowserHooks> & SwitchOwnPage) {
+export function BrowserButton({
+  t,
+  useOwnPage,
+  switchOwnPage,
+}: SlotProps<Texts> & HooksOf<BrowserHooks> & SwitchOwnPage) {
   const ownPage = useOwnPage()
   return (
     <IconButton label={t('label')} side="right" aria-pressed={ownPage !== undefined} onClick={switchOwnPage}>
@@ -88,7 +93,7 @@ function isSeenIn(conversation: string | undefined, owner: string, byId: Session
   return owner === conversation || (origin === 'subagent' && isSeenIn(conversation, parentSession, byId))
 }
 
-function OpenPage({ t, page }: Pick<SlotProps, 't'> & { page: ShownPage }) {
+function OpenPage({ t, page }: Pick<SlotProps<Texts>, 't'> & { page: ShownPage }) {
   const { url, loading, canGoBack, canGoForward, owner, controls } = page
   const region = useRef<HTMLDivElement>(null)
   useShownIn(region, controls, Boolean(url || loading))

@@ -1,7 +1,8 @@
-import type { SlotProps } from '@kestrove-ai/kvr-client'
+import type { Translate } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { Button, IconButton } from '@kestrove-ai/kvr-client-ui-primitives'
 import X from 'lucide-react/icons/x'
+import type { Texts } from './texts.ts'
 
 /** A file that the user fetches from a page, as the desktop tells of it. */
 export interface ShownDownload {
@@ -18,7 +19,10 @@ export interface Downloads extends ExternalStore<readonly ShownDownload[]> {
   reveal(id: string): Promise<unknown>
 }
 
-type ListProps = Pick<SlotProps, 't'> & { downloads: readonly ShownDownload[] } & Pick<Downloads, 'dismiss' | 'reveal'>
+interface ListProps extends Pick<Downloads, 'dismiss' | 'reveal'> {
+  t: Translate<Texts>
+  downloads: readonly ShownDownload[]
+}
 
 /** What comes, has come or could not come, until the user puts it away. */
 export function DownloadList({ t, downloads, dismiss, reveal }: ListProps) {

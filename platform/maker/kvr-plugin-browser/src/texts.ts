@@ -1,28 +1,32 @@
-import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
+
+const en = {
+  label: 'Browser',
+  pages: 'Open pages',
+  new: 'New page',
+  back: 'Back',
+  forward: 'Forward',
+  reload: 'Reload',
+  address: 'Address',
+  external: 'Open in the system’s browser',
+  close: 'Close page',
+  'owner.agent': 'The agent works here',
+  'owner.human': 'You have control, and the agent waits',
+  takeOver: 'Take over',
+  handBack: 'Hand back',
+  downloads: 'Downloads',
+  saved: 'Saved',
+  failed: 'Could not be fetched',
+  reveal: 'Show in folder',
+  cancelDownload: 'Cancel download',
+  dismiss: 'Remove from list',
+}
+
+export type Texts = typeof en
 
 /** The column with pages of the web. */
-export const COLUMN_TEXTS = {
-  en: {
-    label: 'Browser',
-    pages: 'Open pages',
-    new: 'New page',
-    back: 'Back',
-    forward: 'Forward',
-    reload: 'Reload',
-    address: 'Address',
-    external: 'Open in the system’s browser',
-    close: 'Close page',
-    'owner.agent': 'The agent works here',
-    'owner.human': 'You have control, and the agent waits',
-    takeOver: 'Take over',
-    handBack: 'Hand back',
-    downloads: 'Downloads',
-    saved: 'Saved',
-    failed: 'Could not be fetched',
-    reveal: 'Show in folder',
-    cancelDownload: 'Cancel download',
-    dismiss: 'Remove from list',
-  },
+export const COLUMN_TEXTS: Record<Language, Texts> = {
+  en,
   zh: {
     label: '浏览器',
     pages: '打开的网页',
@@ -170,4 +174,4 @@ export const COLUMN_TEXTS = {
     cancelDownload: 'Cancelar download',
     dismiss: 'Remover da lista',
   },
-} satisfies Dictionaries
+}

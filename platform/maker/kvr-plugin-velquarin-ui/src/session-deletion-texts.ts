@@ -1,18 +1,22 @@
-import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
 
-export const sessionDeletionTexts = {
+const en = {
+  title: 'Delete session for good',
+  description: '“{title}” and everything that was said in it will be gone. This can’t be undone.',
+  inUse: 'The session is in use, perhaps by one of your tasks. Stop or delete what still needs it and try again.',
+  failed: 'The session could not be deleted. Please try again.',
+}
+
+export type Texts = typeof en
+
+export const sessionDeletionTexts: Record<Language, Texts> = {
   zh: {
     title: '永久删除会话',
     description: '“{title}”及其全部内容将被删除，且无法恢复。',
     inUse: '{reason}',
     failed: '{reason}',
   },
-  en: {
-    title: 'Delete session for good',
-    description: '“{title}” and everything that was said in it will be gone. This can’t be undone.',
-    inUse: 'The session is in use, perhaps by one of your tasks. Stop or delete what still needs it and try again.',
-    failed: 'The session could not be deleted. Please try again.',
-  },
+  en,
   ja: {
     title: '会話を完全に削除',
     description: '「{title}」とその内容がすべて削除されます。元に戻せません。',
@@ -56,4 +60,4 @@ export const sessionDeletionTexts = {
       'A conversa está em uso, talvez por uma de suas tarefas. Pare ou exclua o que precisa dela e tente novamente.',
     failed: 'Não foi possível excluir a conversa. Tente novamente.',
   },
-} satisfies Dictionaries
+}

@@ -3,7 +3,7 @@ import type {} from '@kestrove-ai/kvr-client-locale/client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useState } from 'react'
-import { sessionDeletionTexts } from './session-deletion-texts.ts'
+import { sessionDeletionTexts, type Texts } from './session-deletion-texts.ts'
 
 const NS = 'velquarin-ui'
 const DELETION_PATH = '/api/desktop/sessions/delete'
@@ -50,7 +50,7 @@ export function offerSessionDeletion(ctx: PageContext): void {
   )
 }
 
-type Props = SlotProps & { useAsked: () => Target['value'] | null; settle: () => void }
+type Props = SlotProps<Texts> & { useAsked: () => Target['value'] | null; settle: () => void }
 
 function SessionDeletionDialog({ useAsked, settle, t }: Props) {
   const session = useAsked()

@@ -16,7 +16,7 @@ import { MarketFilters } from './market-filters.tsx'
 import { OfferDialog } from './offer-dialog.tsx'
 import { marketOffers, type Offer, templateOffers } from './offers.ts'
 import { OwnBot, type Talk } from './own-bot.tsx'
-import { botsTexts } from './texts.ts'
+import { botsTexts, type Texts } from './texts.ts'
 
 installStyles('kvr-plugin-velquarin-ui', 'bots', css)
 
@@ -40,7 +40,7 @@ export const bots: Page = {
   }),
 }
 
-interface Props extends PanelProps {
+interface Props extends PanelProps<Texts> {
   bots: PageBots
   /** It needs an account, so there is none where nobody can sign in. */
   hasMarket: boolean

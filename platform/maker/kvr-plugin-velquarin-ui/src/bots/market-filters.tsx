@@ -1,7 +1,7 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { MarketCategory, MarketQuery, PageBots } from '@velquarin/vlq-qz-bot/client'
 import { useEffect, useState } from 'react'
+import type { Translate } from './texts.ts'
 
 interface MarketFiltersProps {
   t: Translate

@@ -1,11 +1,11 @@
 import { legibleProse } from '@kestrove-ai/kvr-api-remotes'
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { BotRoutine, BotTemplate } from '@velquarin/vlq-qz-bot/client'
 import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useAttempt } from '../pages/use-attempt.ts'
 import { ownTimezone, scheduleWords } from '../tasks/task-words.ts'
 import type { Offer } from './offers.ts'
+import type { Translate } from './texts.ts'
 
 interface OfferDialogProps {
   t: Translate

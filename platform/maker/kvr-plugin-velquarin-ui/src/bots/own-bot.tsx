@@ -1,4 +1,3 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, IconButton, named } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { PageBots, ShownBot } from '@velquarin/vlq-qz-bot/client'
 import Share from 'lucide-react/icons/share'
@@ -8,6 +7,7 @@ import { RemovalDialog } from '../pages/removal-dialog.tsx'
 import { useAttempt } from '../pages/use-attempt.ts'
 import { BotRow } from './bot-row.tsx'
 import { PublishDialog } from './publish-dialog.tsx'
+import type { Translate } from './texts.ts'
 
 /** Says something to the bot and shows their conversation. A greeting is said only when they have never talked. */
 export type Talk = (botId: string, text: string, options?: { isGreeting?: boolean }) => Promise<void>

@@ -1,7 +1,41 @@
-import type { Page } from '../pages/page.ts'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
+import type { PanelProps } from '../pages/page.ts'
 import { tasksTexts } from '../tasks/texts.ts'
 
-export const botsTexts = {
+const en = {
+  ...scheduleTexts('en'),
+  greeting: 'Hello! What can you do for me?',
+  empty: 'You have no bots yet. You can add one from the templates.',
+  'view.own': 'Mine',
+  'view.templates': 'Templates',
+  'view.market': 'Market',
+  none: 'No bots were found.',
+  more: 'Show more',
+  look: 'View',
+  recruited: 'In your team',
+  add: 'Add',
+  talk: 'Talk',
+  publish: 'Publish',
+  'publish.title': 'Publish “{name}” in the market?',
+  'publish.hint':
+    'Everybody there can read it and take it on. Of its memory and its tasks only what you tick goes along. Publishing it again replaces it.',
+  'publish.intro': 'In one sentence',
+  remove: 'Remove',
+  'remove.title': 'Remove “{name}”?',
+  'remove.hint': 'Its tasks end. Its conversation stays.',
+  category: 'Category',
+  'category.all': 'All categories',
+  'part.instructions': 'What it does',
+  'part.memories': 'What it remembers',
+  'part.skills': 'Skills',
+  'part.tasks': 'Tasks that run by themselves',
+  'part.notes': 'Tasks that need a time from you',
+}
+
+export type Texts = typeof en
+export type Translate = PanelProps<Texts>['t']
+
+export const botsTexts: Record<Language, Texts> = {
   zh: {
     ...scheduleTexts('zh'),
     greeting: '你好！你能帮我做什么？',
@@ -30,35 +64,7 @@ export const botsTexts = {
     'part.tasks': '会自动运行的任务',
     'part.notes': '时间需要由你安排的任务',
   },
-  en: {
-    ...scheduleTexts('en'),
-    greeting: 'Hello! What can you do for me?',
-    empty: 'You have no bots yet. You can add one from the templates.',
-    'view.own': 'Mine',
-    'view.templates': 'Templates',
-    'view.market': 'Market',
-    none: 'No bots were found.',
-    more: 'Show more',
-    look: 'View',
-    recruited: 'In your team',
-    add: 'Add',
-    talk: 'Talk',
-    publish: 'Publish',
-    'publish.title': 'Publish “{name}” in the market?',
-    'publish.hint':
-      'Everybody there can read it and take it on. Of its memory and its tasks only what you tick goes along. Publishing it again replaces it.',
-    'publish.intro': 'In one sentence',
-    remove: 'Remove',
-    'remove.title': 'Remove “{name}”?',
-    'remove.hint': 'Its tasks end. Its conversation stays.',
-    category: 'Category',
-    'category.all': 'All categories',
-    'part.instructions': 'What it does',
-    'part.memories': 'What it remembers',
-    'part.skills': 'Skills',
-    'part.tasks': 'Tasks that run by themselves',
-    'part.notes': 'Tasks that need a time from you',
-  },
+  en,
   ja: {
     ...scheduleTexts('ja'),
     greeting: 'こんにちは。何ができますか？',
@@ -233,7 +239,7 @@ export const botsTexts = {
     'part.tasks': 'Tarefas que se executam sozinhas',
     'part.notes': 'Tarefas que precisam de um horário seu',
   },
-} satisfies Page['texts']
+}
 
 /** The page says when tasks run, as theirs does. */
 function scheduleTexts(language: keyof typeof tasksTexts) {

@@ -6,7 +6,7 @@ import { languageOf } from './language.ts'
 import type { PanelProps } from './page.ts'
 import type { Listing } from './use-listing.ts'
 
-interface ListPageProps<Item> extends Pick<PanelProps, 't' | 'close'> {
+interface ListPageProps<Item> extends Pick<PanelProps<unknown>, 't' | 'close'> {
   listing: Listing<Item>
   /** What can be done with the page as a whole. */
   actions?: ReactNode
@@ -79,8 +79,13 @@ export function ListRow({ ref, title, detail, children }: ListRowProps) {
   )
 }
 
+interface NoListProps extends Pick<PanelProps<unknown>, 't'> {
+  listing: Listing<unknown>
+  empty: string
+}
+
 /** What stands in place of a list. */
-export function NoList({ t, listing, empty }: Pick<PanelProps, 't'> & { listing: Listing<unknown>; empty: string }) {
+export function NoList({ t, listing, empty }: NoListProps) {
   const { state, reload } = listing
   if (state === 'loading')
     return (

@@ -1,6 +1,7 @@
 import type { PageContext, SlotProps } from '@kestrove-ai/kvr-client'
 import type { Language } from '@kestrove-ai/kvr-client-locale'
 import type { ComponentType } from 'react'
+import type { CommonTexts } from './texts.ts'
 
 /** One page of the main column, which the sidebar leads to. */
 export interface Page {
@@ -11,4 +12,6 @@ export interface Page {
 }
 
 /** What every panel gets. Its `t` knows the page's own texts and those that all pages share. */
-export type PanelProps = SlotProps & { close: () => void }
+export type PanelProps<Texts = any> = SlotProps<Texts & CommonTexts & { title: string; empty: string }> & {
+  close: () => void
+}

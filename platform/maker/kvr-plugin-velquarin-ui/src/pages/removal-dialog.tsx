@@ -2,7 +2,7 @@ import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
 
 interface RemovalDialogProps {
-  t: Translate
+  t: Translate<unknown>
   isOpen: boolean
   title: string
   hint: string
