@@ -244,6 +244,20 @@ test.each([0, 90, 180])(
   },
 )
 
+test('numbers behind a scan stay whole, though their font has other widths than the picture', async () => {
+  const letters = [...'16220 N.'].map((letter, index) => place(20 + index * 5.6, 100, letter)).join('')
+  const picture = '/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Length 1'
+  const page = drawn(`q 300 0 0 300 0 0 cm /I Do Q 3 Tr ${letters}`)
+    .toString()
+    .replace('/Resources<<', '/Resources<</XObject<</I 6 0 R>>')
+    .replace('/Helvetica', `/Helvetica/FirstChar 32/LastChar 126/Widths[${'300 '.repeat(95)}]`)
+    .replace('trailer', `6 0 obj<<${picture}>>stream\nz\nendstream endobj\ntrailer`)
+  expect((await extract('scan.pdf', Buffer.from(page))).units[0]).toMatchObject({
+    text: '16220 N.',
+    visualReasons: ['sparse_text', 'scan', 'images'],
+  })
+})
+
 test('tables that a document does not mark are found by their lines, and those without any are said to be missing', async () => {
   const rows = [
     ['Port', 'Ships', 'Cranes'],

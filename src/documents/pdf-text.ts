@@ -4,6 +4,7 @@ import { openFields, openPage, writeFields } from './pdf-fields.ts'
 import { layOut, piecesOf } from './pdf-lines.ts'
 import { signsOnPage } from './pdf-signs.ts'
 import { readTables } from './pdf-tables.ts'
+import { wrongSpaces } from './pdf-torn-words.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
 import { memoryOf, openDocument, readText, startPdfium, utf16, withRoom } from './pdfium.ts'
 import { inOrderOf, inReadingOrder } from './reading-order.ts'
@@ -69,7 +70,7 @@ export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
     const filledIn = writeFields(pdfium, { document, page, fields })
     const wideLetter = isTurned ? undefined : addWideLetter(pdfium, document, page)
     const pageText = pdfium.FPDFText_LoadPage(page)
-    const text = textOfPage(pdfium, pageText, wideLetter)
+    const text = textOfPage(pdfium, pageText, { wideLetter, isScan })
     const spelled = arabicSpelling(pdfium, pageText, text)
     const signed = signsOnPage(pdfium, pageText, text)
     const show = (words: string) => filledIn(signed(spelled(words)))
@@ -125,13 +126,21 @@ function addWideLetter(pdfium: Pdfium, document: Handle, page: Handle): Handle {
   return letter
 }
 
-function textOfPage(pdfium: Pdfium, pageText: Handle, wideLetter: Handle | undefined): string {
+function textOfPage(
+  pdfium: Pdfium,
+  pageText: Handle,
+  { wideLetter, isScan }: { wideLetter: Handle | undefined; isScan: boolean },
+): string {
   const count = pdfium.FPDFText_CountChars(pageText)
   // On a page that stands on its head it is not the first.
   const isWide = (index: number) => pdfium.FPDFText_GetTextObject(pageText, index) === wideLetter
   let extra = wideLetter && count > 0 ? 0 : count
   while (extra < count && !isWide(extra)) extra += 1
-  const text = textBetween(pdfium, pageText, 0, extra) + textBetween(pdfium, pageText, extra + 1, count)
+  const leftOut = [-1, extra, ...(isScan ? wrongSpaces(pdfium, pageText) : []), count].sort((one, other) => one - other)
+  const text = leftOut
+    .slice(1)
+    .map((end, index) => textBetween(pdfium, pageText, leftOut[index]! + 1, end))
+    .join('')
   // The engine joins a word that a line end divides, and marks where.
   return inReadingOrder(
     text
