@@ -1,7 +1,7 @@
 import type { Window } from '../contract.ts'
 import { LoadError } from '../page/net-errors.ts'
 import { session } from '../session.ts'
-import { DesktopWindow } from '../window.ts'
+import { allWindows, DesktopWindow } from '../window.ts'
 import style from './dialog.css?inline'
 
 const SCHEME = 'desktop-dialog'
@@ -32,7 +32,10 @@ export async function askInWindow(page: DialogPage, parent?: Window): Promise<st
   const id = `d${lastId}`
   const owner = parent instanceof DesktopWindow && !parent.destroyed ? parent : undefined
   const size = { width: page.width, height: page.height ?? 200, resizable: page.height !== undefined }
-  const window = new DesktopWindow({ title: page.title, ...size, page: { partition: 'desktop-dialogs' } }, { owner })
+  // Without an owner it holds nothing up, but it must not get lost behind the window that the user looks at.
+  const front = allWindows().find((one) => one instanceof DesktopWindow && one.focused) as DesktopWindow | undefined
+  const place = { owner: owner ?? front }
+  const window = new DesktopWindow({ title: page.title, ...size, page: { partition: 'desktop-dialogs' } }, place)
   const { promise: answer, resolve } = Promise.withResolvers<string | undefined>()
   const html = page.html
     .replace('/* dialog.css */', () => style)
