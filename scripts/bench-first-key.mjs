@@ -64,9 +64,12 @@ async function startAndType(cache) {
   }
 }
 
-/** Presses one letter after the other. Answers when the first was pressed that has arrived, in epoch milliseconds. */
-async function pressLetters({ page }) {
-  while (!page()) await new Promise((resolve) => setTimeout(resolve, 1))
+/**
+ * Presses one letter after the other, from when there is a window to be seen. Answers when the first was pressed that
+ * has arrived, in epoch milliseconds.
+ */
+async function pressLetters({ page, windows }) {
+  while (!page() || !windows().some(({ visible }) => visible)) await new Promise((resolve) => setTimeout(resolve, 1))
   const { debugger: input } = page()
   if (!input.attached) await input.attach()
   const first = '一'.codePointAt(0)
