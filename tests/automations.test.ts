@@ -1,9 +1,9 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
+import { type Reply, scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import type { AutomationDefinition, AutomationDraft } from '../src/automations/schedule.ts'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine, patience, press } from './desktop.ts'
 
 const DRAFT: AutomationDraft = {
   title: 'News',
@@ -106,4 +106,83 @@ test('quitting while a task runs is no sign-out: the approval stays, and nobody 
   await second.healthy()
   const errors = await Promise.all(ids.map(async (id) => (await ask(second, `action=runs&id=${id}`)).runs[0].error))
   for (const error of errors) expect(error).toMatch('automation execution interrupted')
+})
+
+/** What the sidebar says of each task's conversation, and how its newest run looks on the page with the tasks. */
+const marks = (desktop: Desktop) =>
+  desktop.run(({ page }) =>
+    page()!.runScript<Record<string, string>>(`{
+      const rows = [...document.querySelectorAll('[data-row-key^="session:"]')]
+      const told = new Map(rows.map(({ children: [state, title] }) => [title.textContent, state.textContent]))
+      const looks = [...document.querySelectorAll('.velquarin-row')].map((row) => [
+        row.querySelector('strong').textContent,
+        row.querySelector('.velquarin-task-run')?.dataset.state,
+      ])
+      Object.fromEntries(looks.map(([title, look]) => [title, told.get(title) + ', ' + look]))
+    }`),
+  )
+
+test('sidebar, task and history say the same of a run, also after a quit, a kill and a start without a page', async () => {
+  const endpoint = await scriptedEndpoint()
+  onTestFinished(() => void endpoint.close())
+  const refusal = { refuse: { status: 402, message: 'No credit.' } }
+  const replies: Record<string, Reply> = {
+    Answered: { text: ['Fine.'] },
+    Refused: refusal,
+    Overdue: refusal,
+    Asking: { calls: [{ name: 'ask_user', input: { questions: [{ question: 'Which one?' }] } }] },
+  }
+  endpoint.answer(({ messages }) => replies[messages.at(-1).content] ?? { text: ['Well'], hang: true })
+  const { start, userData } = machine({
+    KVR_LLM_BASE_URL: endpoint.baseUrl,
+    KVR_LLM_MODEL: 'scripted',
+    KVR_LLM_API_KEY: 'key',
+    VELQUARIN_ACCOUNT_ID: 'mei',
+    VELQUARIN_GATEWAY_API_KEY: 'token',
+  })
+  const open = async () => {
+    const desktop = await start()
+    await desktop.healthy()
+    await vi.waitFor(async () => expect((await ask(desktop, '')).execution.status).toBe('ready'), patience)
+    await press(desktop, 'Tasks')
+    return desktop
+  }
+  const plan = (desktop: Desktop, title: string): Promise<AutomationDefinition> =>
+    ask(desktop, 'action=create', { ...DRAFT, title, instruction: title })
+  const run = async (desktop: Desktop, title: string) => {
+    const { id } = await plan(desktop, title)
+    void ask(desktop, `action=run&id=${id}`, {}).catch(() => undefined)
+  }
+  const areTold = (desktop: Desktop, wanted: object) =>
+    vi.waitFor(async () => expect(await marks(desktop)).toEqual(wanted), patience)
+
+  const first = await open()
+  for (const title of ['Answered', 'Refused', 'Stopped', 'Asking', 'Quit']) await run(first, title)
+  await first.run(({ page }) => page()!.runScript(`document.querySelector('[data-row-key^="workspace:"]').click()`))
+  await press(first, 'Stop: Stopped')
+  const ended = { Answered: 'Completed, completed', Refused: 'Failed, failed', Stopped: ', cancelled' }
+  await areTold(first, { ...ended, Asking: 'Waiting for answer, waiting', Quit: 'Running, running' })
+  const overdue = { ...(await plan(first, 'Overdue')), nextRunAt: '2025-06-02T01:00:00.000Z' }
+  const { definitions } = await ask(first, '')
+  await first.run(
+    ({ ctx }, definitions) => ctx.settings.update('desktop-shell', { automations: { definitions, runs: [] } }),
+    [overdue, ...definitions.slice(1)],
+  )
+  await first.stop()
+
+  const second = await open()
+  const broken = { ...ended, Asking: 'Failed, failed', Quit: 'Failed, failed', Overdue: 'Failed, failed' }
+  await areTold(second, broken)
+  await run(second, 'Killed')
+  await areTold(second, { ...broken, Killed: 'Running, running' })
+  await second.stop('SIGKILL')
+  // No plugin is to blame for that.
+  rmSync(path.join(userData, 'startup-recovery'), { recursive: true })
+
+  const third = await open()
+  const all = { ...broken, Killed: 'Failed, failed' }
+  await areTold(third, all)
+  // In the place of each row's run there are now all of them, the newest first.
+  for (const title of Object.keys(all)) await press(third, `History: ${title}`)
+  await areTold(third, all)
 })
