@@ -4,6 +4,7 @@ import { Button, Modal, Toast, WarningIcon } from '@kestrove-ai/kvr-client-ui-pr
 import { useEffect, useState } from 'react'
 import type { FeedbackDialogState, FeedbackDraft } from './feedback-dialog-controller.ts'
 import { CATEGORIES } from './feedback-remotes.ts'
+import type { Texts } from './texts.ts'
 
 interface Operations {
   edit: (draft: FeedbackDraft) => void
@@ -13,7 +14,7 @@ interface Operations {
   dismissToast: (seq: number) => void
 }
 
-type Props = SlotProps & HooksOf<{ dialog: ExternalStore<FeedbackDialogState> }> & Operations
+type Props = SlotProps<Texts> & HooksOf<{ dialog: ExternalStore<FeedbackDialogState> }> & Operations
 
 const FAILURE_COPY: Readonly<Record<string, string>> = {
   'account-required': 'error.account',

@@ -3,6 +3,7 @@ import { DislikeIcon, IconButton, LikeIcon } from '@kestrove-ai/kvr-client-ui-pr
 import { useEffect, useRef, useState } from 'react'
 import type { FeedbackItem, OperationResult, Rating } from './feedback-remotes.ts'
 import type { MessageFeedbackController } from './message-feedback-controller.ts'
+import type { Texts } from './texts.ts'
 
 interface Operations {
   ensure: () => Promise<OperationResult>
@@ -11,7 +12,7 @@ interface Operations {
   openDialog: (messageId: string, rating: Rating) => void
 }
 
-type Props = SlotProps & HooksOf<{ feedback: MessageFeedbackController }> & Operations & { messageId: string }
+type Props = SlotProps<Texts> & HooksOf<{ feedback: MessageFeedbackController }> & Operations & { messageId: string }
 
 const CHOICES = [
   { rating: 'positive', text: 'action.like', activeText: 'action.likeActive', Icon: LikeIcon },

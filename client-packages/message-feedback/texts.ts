@@ -26,7 +26,7 @@ const en = {
   'error.account': 'Feedback can only be sent from a signed-in account',
 }
 
-type Texts = typeof en
+export type Texts = typeof en
 
 const zh: Texts = {
   'action.like': '好的回答',

@@ -7,11 +7,12 @@ import { GlobalMemorySettings } from './GlobalMemorySettings.tsx'
 import { NotificationSettings } from './NotificationSettings.tsx'
 import { ProfileSettings } from './ProfileSettings.tsx'
 import { SystemPermissionsSection } from './SystemPermissionsSection.tsx'
+import type { SettingsTexts } from './texts/en.ts'
 
 type Operation = 'load' | 'create-profile' | 'select-profile' | 'delete-profile' | 'notification' | 'memory'
 
 /** What each group of the page gets: one thing is done at a time, whichever group it belongs to. */
-export interface GroupProps extends Pick<SlotProps, 't'> {
+export interface GroupProps extends Pick<SlotProps<SettingsTexts>, 't'> {
   api: DesktopSettingsApi
   busy: Operation | undefined
   /** The application restarts, or should: what was chosen before would be lost with this page. */

@@ -2,8 +2,9 @@ import type { SlotProps } from '@kestrove-ai/kvr-client'
 import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useState } from 'react'
 import type { DesktopSettingsApi } from './desktop-settings-api.ts'
+import type { SettingsTexts } from './texts/en.ts'
 
-type Props = Pick<SlotProps, 't'> & { api: Pick<DesktopSettingsApi, 'openTerminal'> }
+type Props = Pick<SlotProps<SettingsTexts>, 't'> & { api: Pick<DesktopSettingsApi, 'openTerminal'> }
 
 /** Stands in the header of the settings. The terminal itself is a window of its own. */
 export function DesktopTerminalSettingsAction({ t, api }: Props) {

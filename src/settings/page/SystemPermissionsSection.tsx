@@ -8,6 +8,7 @@ import type {
 } from '../../system/system-permissions-contract.ts'
 import { PERMISSION_IDS, SYSTEM_PERMISSIONS_PATH } from '../../system/system-permissions-contract.ts'
 import { Group } from './settings-controls.tsx'
+import type { SettingsTexts } from './texts/en.ts'
 
 type Action = 'request' | 'open-settings'
 
@@ -34,7 +35,7 @@ const DECIDED: readonly string[] = ['granted', 'denied', 'restricted']
 export function SystemPermissionsSection({
   t,
   request = permissionAction,
-}: Pick<SlotProps, 't'> & { request?: typeof permissionAction }) {
+}: Pick<SlotProps<SettingsTexts>, 't'> & { request?: typeof permissionAction }) {
   const [snapshot, setSnapshot] = useState<SystemPermissionsAnswer>()
   /** What runs: an action of one permission, or a refresh. */
   const [busy, setBusy] = useState<string>()

@@ -3,9 +3,10 @@ import { useEffect, useRef, useState } from 'react'
 import { SidebarIcon, SidebarTooltip } from '../../../client-packages/sidebar-icon.tsx'
 import type { DesktopUpdatesView } from '../updates-contract.ts'
 import type { DesktopUpdatesApi } from './desktop-updates-api.ts'
+import type { Texts } from './texts.ts'
 import { percentOf } from './update-progress.ts'
 
-interface Props extends Pick<SlotProps, 't'> {
+interface Props extends Pick<SlotProps<Texts>, 't'> {
   api: DesktopUpdatesApi
   /** There is room for words. */
   wide: boolean

@@ -3,6 +3,7 @@ import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useId, useState } from 'react'
 import type { DesktopUpdatesView, PluginUpdateStatus } from '../updates-contract.ts'
 import type { DesktopUpdatesApi } from './desktop-updates-api.ts'
+import type { Texts } from './texts.ts'
 import { type UpdateOperation, UpdateState } from './UpdateState.tsx'
 
 const PLUGIN_TEXTS: Record<PluginUpdateStatus, string> = {
@@ -14,7 +15,7 @@ const PLUGIN_TEXTS: Record<PluginUpdateStatus, string> = {
 }
 
 /** The page of the settings on which the user looks for a newer release, fetches it and has it installed. */
-export function DesktopUpdatesSection({ api, t }: Pick<SlotProps, 't'> & { api: DesktopUpdatesApi }) {
+export function DesktopUpdatesSection({ api, t }: Pick<SlotProps<Texts>, 't'> & { api: DesktopUpdatesApi }) {
   const [view, setView] = useState<DesktopUpdatesView>()
   const [busy, setBusy] = useState<UpdateOperation | 'load' | undefined>('load')
   const [failed, setFailed] = useState<UpdateOperation>()

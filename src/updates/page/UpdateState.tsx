@@ -3,11 +3,12 @@ import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ReactNode } from 'react'
 import { useRef } from 'react'
 import type { DesktopUpdatesView } from '../updates-contract.ts'
+import type { Texts } from './texts.ts'
 import { percentOf } from './update-progress.ts'
 
 export type UpdateOperation = 'check' | 'download' | 'install'
 
-interface Props extends Pick<SlotProps, 't'> {
+interface Props extends Pick<SlotProps<Texts>, 't'> {
   view: DesktopUpdatesView | undefined
   busy: UpdateOperation | 'load' | undefined
   /** What the user asked for last, if it has. */
