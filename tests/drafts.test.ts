@@ -1,5 +1,7 @@
 import { once } from 'node:events'
+import { rmSync } from 'node:fs'
 import { createServer } from 'node:net'
+import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Desktop, machine, patience } from './desktop.ts'
 
@@ -41,4 +43,32 @@ test('what was written and not sent is there after a restart, also where another
   expect(await ask(second, openConversation)).toBe(shown)
   expect(await ask(second, `localStorage.getItem('shop:colour')`)).toBe('last')
   expect(Number(await ask(second, 'location.port'))).not.toBe(port)
+})
+
+test('a message that was sent right before the application was killed is not written there again', async () => {
+  const { start, userData } = machine()
+  const first = await start()
+  await first.healthy()
+  const field = `document.querySelector('[data-composer-card] textarea')`
+  await vi.waitFor(async () => expect(await ask(first, `document.activeElement === ${field}`)).toBe(true), patience)
+  await ask(first, `document.execCommand('insertText', false, 'Pay them')`)
+  await vi.waitFor(
+    async () => expect(await ask(first, `fetch('/').then((answer) => answer.text())`)).toContain('Pay them'),
+    patience,
+  )
+  const isSent = first.run(
+    ({ ctx }) =>
+      new Promise<void>((resolve) => ctx.on('session/event', (_, { type }) => type === 'user/message' && resolve())),
+  )
+  await ask(first, `${field}.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))`)
+  await isSent
+  await first.stop('SIGKILL')
+  // No plugin is to blame for that.
+  rmSync(path.join(userData, 'startup-recovery'), { recursive: true })
+
+  const second = await start()
+  await second.healthy()
+  const shown = () => ask(second, `document.querySelector('.kvr-turn')?.innerText`)
+  await vi.waitFor(async () => expect(await shown()).toContain('Pay them'), patience)
+  await vi.waitFor(async () => expect(await ask(second, `${field}.value`)).toBe(''), patience)
 })

@@ -166,18 +166,19 @@ class InteractionProbe {
     const hasInput = keyDown || lastPointer !== 'none' || nativeClick || nativeKey
     const missesInput = (nativeClick && lastPointer === 'none') || (nativeKey && !keyDown)
     const meetsBlocker = hasInput && (isBlocking(sample) || isBlocker(lastPointer))
-    if (!this.#isNews(signature) && !missesInput && !meetsBlocker) return
+    if (!this.#isDue(signature) && !missesInput && !meetsBlocker) return
     const input = { lastPointer, lastPointerDialog, keyDown, nativeKey, nativeClick }
     this.#recordSample('renderer-responded', signature, { ...shape, ...input, delayMs })
   }
 
   #heardNothing(reply: InteractionNoFrame | null, { nativeKey, nativeClick }: Probe, delayMs: number): void {
     const hasInput = nativeKey || nativeClick || (reply && (reply.keyDown || reply.lastPointer !== 'none'))
-    if (!this.#isNews('unavailable') && !hasInput) return
+    if (!this.#isDue('unavailable') && !hasInput) return
     this.#recordSample('renderer-sample-unavailable', 'unavailable', { delayMs, ...reply, nativeKey, nativeClick })
   }
 
-  #isNews(signature: string): boolean {
+  /** Whether a sample is to be recorded for its own sake: it is another one, or the last record is old. */
+  #isDue(signature: string): boolean {
     return signature !== this.#signature || Date.now() - this.#lastSample >= RECORD_MS
   }
 

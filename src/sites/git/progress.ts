@@ -41,10 +41,10 @@ class GitProgress {
     this.#offset = nextOffset
     const lines = `${lossy ? '' : this.#fragment}${text}`.split(/[\r\n]/)
     this.#fragment = lines.pop()!.slice(-MAX_FRAGMENT_LENGTH)
-    return lines.filter((line) => this.#isNews(line)).length > 0
+    return lines.filter((line) => this.#hasNewCount(line)).length > 0
   }
 
-  #isNews(line: string): boolean {
+  #hasNewCount(line: string): boolean {
     const report = REPORT.exec(line)?.groups
     if (!report) return false
     const value = `${report.done ?? report.count} ${report.size ?? ''}`

@@ -6,7 +6,7 @@ import { type ExternalStore, useStore } from '@kestrove-ai/kvr-client-store'
 import type { InputSource } from '@kestrove-ai/kvr-client-ui-input-trigger/client'
 import { Button, Spinner, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog, ModelChoice, UserMessage } from '@kestrove-ai/kvr-session'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { type AllowanceActions, Allowances } from './cards/allowances.tsx'
 import { isReport, isWritten } from './chat.ts'
 import { ModelMenu, WorkspaceChoice } from './composer/choices.tsx'
@@ -14,7 +14,6 @@ import { Composer } from './composer/composer.tsx'
 import type { ComposerInputs } from './composer/composer-input.ts'
 import { WaitingMessage } from './composer/waiting-message.tsx'
 import type { UiConversation } from './services.ts'
-import type { Texts as KnownTexts } from './texts/en.ts'
 import { wantedWords } from './timeline/found-words.ts'
 import { Timeline } from './timeline/lazy-timeline.tsx'
 import type { TimelineHandle } from './timeline/timeline.tsx'
@@ -43,7 +42,7 @@ export interface PanelHooks {
   workspacePicker: ExternalStore<boolean>
 }
 
-type PanelProps = SlotProps<KnownTexts> & PanelServices & HooksOf<PanelHooks>
+type PanelProps = SlotProps & PanelServices & HooksOf<PanelHooks>
 
 /** The same function each time, so that a list of thousands is looked through once for each change. */
 const inMainView = ({ ids, byId }: SessionList) => ids.find((id) => byId[id]?.retainedBy.mainView)
@@ -138,6 +137,21 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
     }
   }, [session, input, openSettings, openOutput, renderSlot, sessionId])
 
+  const questions = queued.filter((message) => !isReport(message))
+  const waiting = questions.findLast(isOfUser)
+  const findSent = () => {
+    const turn = chat.order.findLast((id) => chat.turns[id]!.nodes.some(isWritten))
+    return turn && chat.turns[turn]!.nodes.findLast(isWritten)
+  }
+  const forgetSent = useEffectEvent(() => {
+    const last = waiting ?? findSent()
+    if (last) input.forget(last)
+  })
+  const blank = phase === 'ready' && !chat.order.length && !queued.length
+  useEffect(() => {
+    if (phase === 'ready' && !blank) forgetSent()
+  }, [phase, blank])
+
   if (phase === 'unavailable')
     return (
       <p className="kvr-conversation-none" role="alert">
@@ -145,14 +159,11 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
         {problem && t(problem)}
       </p>
     )
-  const questions = queued.filter((message) => !isReport(message))
   const takeUpLast = () => {
-    const waiting = questions.findLast(isOfUser)
-    const sent = chat.order.flatMap((id) => chat.turns[id]!.nodes).findLast(isWritten)
+    const sent = findSent()
     if (waiting) takeBack(waiting, true)
     else if (sent) input.takeUp(sent)
   }
-  const blank = phase === 'ready' && !chat.order.length && !queued.length
   return (
     <div className="kvr-conversation" data-conversation-content data-blank={blank || undefined}>
       {blank ? (

@@ -31,7 +31,7 @@ test.each([
   ['[bank。com](https://evil.com/)', 'bank。com (evil.com)'],
   ['[me@bank.com](mailto:you@evil.com)', 'me@bank.com (you@evil.com)'],
   ['https://bank.com@evil.com/', 'https://bank.com@evil.com/ (evil.com)'],
-  ['https://b\u0430nk.com/', 'https://b\\u0430nk.com/ (xn--bnk-6cd.com)'],
+  ['https://b\u0430nk.com/', 'https://xn--bnk-6cd.com/ (xn--bnk-6cd.com)'],
   ['![bank.com](https://evil.com/a.png)', 'bank.com (evil.com)'],
   ['[localhost:3000](https://evil.com/)', 'localhost:3000 (evil.com)'],
   ['[open localhost](https://evil.com/)', 'open localhost (evil.com)'],
