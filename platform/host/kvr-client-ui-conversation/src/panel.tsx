@@ -14,6 +14,7 @@ import { Composer } from './composer/composer.tsx'
 import type { ComposerInputs } from './composer/composer-input.ts'
 import { WaitingMessage } from './composer/waiting-message.tsx'
 import type { UiConversation } from './services.ts'
+import type { Texts as KnownTexts } from './texts/en.ts'
 import { wantedWords } from './timeline/found-words.ts'
 import { Timeline } from './timeline/lazy-timeline.tsx'
 import type { TimelineHandle } from './timeline/timeline.tsx'
@@ -42,7 +43,7 @@ export interface PanelHooks {
   workspacePicker: ExternalStore<boolean>
 }
 
-type PanelProps = SlotProps & PanelServices & HooksOf<PanelHooks>
+type PanelProps = SlotProps<KnownTexts> & PanelServices & HooksOf<PanelHooks>
 
 /** The same function each time, so that a list of thousands is looked through once for each change. */
 const inMainView = ({ ids, byId }: SessionList) => ids.find((id) => byId[id]?.retainedBy.mainView)
