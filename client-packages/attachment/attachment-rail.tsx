@@ -1,4 +1,5 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
+import type { ConversationTexts } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import ChevronLeft from 'lucide-react/icons/chevron-left'
 import ChevronRight from 'lucide-react/icons/chevron-right'
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
@@ -9,7 +10,7 @@ interface AttachmentRailProps<Item> {
   draw: (item: Item) => ReactNode
 }
 
-export function attachmentRailLabels(t: Translate) {
+export function attachmentRailLabels(t: Translate<ConversationTexts>) {
   return {
     group: t('attachment.pending'),
     scrollLeft: t('attachment.scrollLeft'),

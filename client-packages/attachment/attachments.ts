@@ -1,4 +1,5 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
+import type { ConversationTexts } from '@kestrove-ai/kvr-client-ui-conversation/client'
 
 /** Something that a message under way carries. */
 export interface DraftAttachment {
@@ -23,6 +24,6 @@ export function progressOf({ loaded = 0, total }: UploadRecord): number | undefi
   return total ? Math.min(1, Math.max(0, loaded / total)) : undefined
 }
 
-export function lightboxLabels(t: Translate): { dialog: string; close: string } {
+export function lightboxLabels(t: Translate<ConversationTexts>): { dialog: string; close: string } {
   return { dialog: t('image.preview'), close: t('image.closePreview') }
 }

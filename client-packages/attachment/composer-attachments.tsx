@@ -1,4 +1,5 @@
 import type { SlotProps } from '@kestrove-ai/kvr-client'
+import type { ConversationTexts } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import { ImageLightbox } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useState } from 'react'
 import { AttachmentRail, attachmentRailLabels } from './attachment-rail.tsx'
@@ -22,7 +23,7 @@ interface ComposerAttachmentsOwner {
   dropLimits?: Record<string, string | number>
 }
 
-export interface ComposerAttachmentsProps extends SlotProps, ComposerAttachmentsOwner {
+export interface ComposerAttachmentsProps extends SlotProps<ConversationTexts>, ComposerAttachmentsOwner {
   /** The file of a drag that began on the page. */
   readFileDrag: (data: DataTransfer) => File | undefined
 }

@@ -1,4 +1,5 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
+import type { ConversationTexts } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import { createPortal } from 'react-dom'
 
 interface DropOverlayProps {
@@ -6,7 +7,11 @@ interface DropOverlayProps {
   labels: { title: string; desc?: string }
 }
 
-export function dropOverlayLabels(t: Translate, canAcceptDrop: boolean, limits?: Record<string, string | number>) {
+export function dropOverlayLabels(
+  t: Translate<ConversationTexts>,
+  canAcceptDrop: boolean,
+  limits?: Record<string, string | number>,
+) {
   if (!canAcceptDrop) return { title: t('attachment.dropBlocked') }
   return { title: t('attachment.dropTitle'), desc: limits && t('attachment.dropDesc', limits) }
 }

@@ -1,4 +1,5 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
+import type { ConversationTexts } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import { FileTypeIcon, fileExtension, fileSizeText, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { RemoveButton, UploadProgress } from './upload-parts.tsx'
 
@@ -15,7 +16,7 @@ interface FileCardProps {
   onRetry: () => void
 }
 
-export function fileCardLabels(t: Translate, name: string) {
+export function fileCardLabels(t: Translate<ConversationTexts>, name: string) {
   return {
     label: t('file.pending'),
     remove: t('file.remove', { name }),

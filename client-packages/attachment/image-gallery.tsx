@@ -1,4 +1,5 @@
 import type { ContextMenus, SlotProps } from '@kestrove-ai/kvr-client'
+import type { ConversationTexts } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import type { FileDragActions } from '@kestrove-ai/kvr-client-ui-primitives'
 import {
   type ImageDescriptor,
@@ -20,7 +21,7 @@ interface ImagesOwner {
   thumbnail?: boolean
 }
 
-export function MessageImages(props: SlotProps & ImagesOwner) {
+export function MessageImages(props: SlotProps<ConversationTexts> & ImagesOwner) {
   const { renderFactorySlot, images, loadImage, align, compact, thumbnail } = props
   return renderFactorySlot(IMAGES_CONTENT, {
     images,
@@ -31,7 +32,7 @@ export function MessageImages(props: SlotProps & ImagesOwner) {
   })
 }
 
-interface ContentProps extends SlotProps, ImagesOwner {
+interface ContentProps extends SlotProps<ConversationTexts>, ImagesOwner {
   labels?: ImageLabels
   fileDrag: FileDragActions
 }

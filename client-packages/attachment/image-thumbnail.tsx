@@ -1,10 +1,11 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
+import type { ConversationTexts } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import { Tooltip, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import RotateCw from 'lucide-react/icons/rotate-cw'
 import { RemoveButton, UploadProgress } from './upload-parts.tsx'
 
 interface ImageThumbnailProps {
-  t: Translate
+  t: Translate<ConversationTexts>
   src: string
   name: string
   state: 'uploading' | 'ready' | 'error'

@@ -1,4 +1,5 @@
 import type { ContextMenus, Translate } from '@kestrove-ai/kvr-client'
+import type { ConversationTexts } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import { DraggableImage, type FileDragActions, ImageLightbox, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import RotateCw from 'lucide-react/icons/rotate-cw'
 import { useEffect, useState } from 'react'
@@ -27,7 +28,7 @@ export type Variant = 'single' | 'tile' | 'thumbnail'
 
 export type ImageLabels = ReturnType<typeof messageImageLabels>
 
-export function messageImageLabels(t: Translate) {
+export function messageImageLabels(t: Translate<ConversationTexts>) {
   return {
     label: t('image.label'),
     openOriginal: t('image.openOriginal'),

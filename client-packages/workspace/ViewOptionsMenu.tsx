@@ -12,6 +12,7 @@ import SlidersHorizontal from 'lucide-react/icons/sliders-horizontal'
 import { type ReactNode, useState } from 'react'
 import { browserStyles as styles } from './kit/style-modules.ts'
 import type { WorkspaceView } from './model/view-store.ts'
+import type { Texts } from './texts/en.ts'
 
 type View = Pick<WorkspaceView, 'groupBy' | 'orderBy' | 'archivedFilter'>
 
@@ -20,7 +21,7 @@ interface ViewOptionsProps {
   onGroupBy: (groupBy: View['groupBy']) => void
   onOrderBy: (orderBy: View['orderBy']) => void
   onArchivedFilter: (filter: View['archivedFilter']) => void
-  t: Translate
+  t: Translate<Texts>
 }
 
 /** How the conversations are grouped and ordered, and which of them show. */

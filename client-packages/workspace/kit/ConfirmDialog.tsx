@@ -1,6 +1,7 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ReactNode } from 'react'
+import type { Texts } from '../texts/en.ts'
 import { browserStyles } from './style-modules.ts'
 
 interface Props {
@@ -14,7 +15,7 @@ interface Props {
   onConfirm: () => void
   onCancel: () => void
   children?: ReactNode
-  t: Translate
+  t: Translate<Texts>
 }
 
 /** Asks before something is lost. Nothing closes it while that is being done. */

@@ -1,6 +1,7 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useRef, useState } from 'react'
+import type { Texts } from '../texts/en.ts'
 import { browserStyles } from './style-modules.ts'
 import { useAttempt } from './use-attempt.ts'
 
@@ -14,7 +15,7 @@ interface Props {
   isTaken?: (name: string) => boolean
   rename: (name: string) => Promise<void>
   onSettle: () => void
-  t: Translate
+  t: Translate<Texts>
 }
 
 /** Asks for another name until it is taken over or the user thinks better of it. */

@@ -2,6 +2,7 @@ import type { HostInformation } from '@kestrove-ai/kvr-api-remotes'
 import type { HooksOf, ShortcutRow, SlotProps, StoreProps } from '@kestrove-ai/kvr-client'
 import type { ExternalStore } from '@kestrove-ai/kvr-client-store'
 import type { RefCallback } from 'react'
+import type { Texts } from '../texts/en.ts'
 import type {
   RequestSource,
   SessionArchiveRequest,
@@ -57,7 +58,7 @@ export type BrowserHooks = {
   shortcuts: ExternalStore<readonly ShortcutRow[]>
 }
 
-export type BrowserProps = SlotProps &
+export type BrowserProps = SlotProps<Texts> &
   SidebarSection &
   StoreProps<typeof viewStore> &
   BrowserActions &
@@ -70,7 +71,7 @@ interface PickerActions {
 }
 
 type PickerHooks = Pick<BrowserHooks, 'directoryFlow'>
-export type PickerProps = SlotProps & PickerActions & HooksOf<PickerHooks>
+export type PickerProps = SlotProps<Texts> & PickerActions & HooksOf<PickerHooks>
 
 /** What can be done to a session from its row and its menu. None of these fails: what goes wrong is told elsewhere. */
 export interface SessionActions {
@@ -88,12 +89,12 @@ interface RowOwner {
   displayTitle: string
 }
 
-export type ArchiveButtonProps = SlotProps &
+export type ArchiveButtonProps = SlotProps<Texts> &
   RowOwner &
   Pick<SessionActions, 'archiveSession' | 'unarchiveSession'> &
   HooksOf<{ archived: ExternalStore<Ids> }>
 
-export type PinButtonProps = SlotProps &
+export type PinButtonProps = SlotProps<Texts> &
   RowOwner &
   Pick<SessionActions, 'pinSession' | 'unpinSession'> &
   HooksOf<{ pinned: ExternalStore<Ids>; archived: ExternalStore<Ids> }>
@@ -103,7 +104,7 @@ export interface RenameDialogActions {
   renameSession: (sessionId: string, title: string) => Promise<void>
 }
 
-export type RenameDialogProps = SlotProps &
+export type RenameDialogProps = SlotProps<Texts> &
   RenameDialogActions &
   HooksOf<{ renameRequest: RequestSource<SessionRenameRequest> }>
 
@@ -112,11 +113,11 @@ export interface ArchiveDialogActions {
   stopAndArchiveSession: (sessionId: string) => Promise<void>
 }
 
-export type ArchiveDialogProps = SlotProps &
+export type ArchiveDialogProps = SlotProps<Texts> &
   ArchiveDialogActions &
   HooksOf<{ archiveRequest: RequestSource<SessionArchiveRequest> }>
 
-export type RowToastProps = SlotProps & { dismissToast: () => void } & HooksOf<{
+export type RowToastProps = SlotProps<Texts> & { dismissToast: () => void } & HooksOf<{
     toast: RequestSource<WorkspaceToastNotice>
   }>
 

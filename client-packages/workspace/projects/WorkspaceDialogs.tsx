@@ -5,13 +5,14 @@ import { RenameDialog } from '../kit/RenameDialog.tsx'
 import { useAttempt } from '../kit/use-attempt.ts'
 import type { WorkspaceActionRequest } from '../model/requests.ts'
 import type { BrowserActions } from '../model/surfaces.ts'
+import type { Texts } from '../texts/en.ts'
 
 interface Props extends Pick<BrowserActions, 'renameWorkspace' | 'deleteWorkspace' | 'settleWorkspaceAction'> {
   renderSlot: SlotProps['renderSlot']
   request: WorkspaceActionRequest
   /** With the titles that are shown. */
   workspaces: readonly { workspaceId: string; title: string; path: string }[]
-  t: Translate
+  t: Translate<Texts>
 }
 
 /** Renames or deletes the workspace of the request. Another request needs another `key`. */

@@ -17,6 +17,7 @@ import { messageOf } from '../model/host-errors.ts'
 import { distinguishingPathSuffixes } from '../model/path-suffixes.ts'
 import type { CreateWorkspace, PickerProps } from '../model/surfaces.ts'
 import { desktopWorkspaceReason, useDesktopWorkspaces } from '../model/workspace-availability.ts'
+import type { Texts } from '../texts/en.ts'
 import { useDesktopCreateProject, useDesktopCreateProjectAvailable } from './desktop-create-project.ts'
 
 /** What the component that finds a folder gets. */
@@ -42,7 +43,7 @@ interface PickerOwner {
 }
 
 interface PickFlowProps extends PickerOwner {
-  t: Translate
+  t: Translate<Texts>
   useWorkspaces: SlotProps['useWorkspaces']
   createWorkspace: CreateWorkspace
   /** Whether somebody can find a folder for us. */

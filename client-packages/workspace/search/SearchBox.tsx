@@ -5,6 +5,7 @@ import Search from 'lucide-react/icons/search'
 import X from 'lucide-react/icons/x'
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { browserStyles as styles } from '../kit/style-modules.ts'
+import type { Texts } from '../texts/en.ts'
 
 /** What the sidebar takes to its full width. */
 const EXPAND_SLIDE_MS = 300
@@ -96,7 +97,7 @@ interface SearchBoxProps {
   closeAddWorkspace: () => void
   requestSearch: () => void
   shortcut?: ShortcutRow
-  t: Translate
+  t: Translate<Texts>
 }
 
 /** A button that opens to a field over the whole width of the header. */
@@ -171,7 +172,7 @@ interface SearchButtonProps {
   /** Given where the button has a field beside it. */
   isExpanded?: boolean
   onClick: () => void
-  t: Translate
+  t: Translate<Texts>
 }
 
 export function SearchButton({ shortcut, size, isExpanded, onClick, t }: SearchButtonProps) {

@@ -3,12 +3,13 @@ import Archive from 'lucide-react/icons/archive'
 import MessagesSquare from 'lucide-react/icons/messages-square'
 import { browserStyles as styles } from '../kit/style-modules.ts'
 import type { RowState } from '../model/session-model.ts'
+import type { Texts } from '../texts/en.ts'
 
 interface EmptySessionsProps {
   isReady: boolean
   rowState: RowState
   onLeaveArchivedOnly: () => void
-  t: Translate
+  t: Translate<Texts>
 }
 
 /** Stands in place of the conversations where there are none. */

@@ -5,6 +5,7 @@ import { browserStyles } from '../kit/style-modules.ts'
 import { useAttempt } from '../kit/use-attempt.ts'
 import type { ArchiveActivityEntry, SessionArchiveRequest } from '../model/requests.ts'
 import type { ArchiveDialogProps, RenameDialogProps } from '../model/surfaces.ts'
+import type { Texts } from '../texts/en.ts'
 
 export function SessionRenameDialog({ useRenameRequest, settleSessionRename, renameSession, t }: RenameDialogProps) {
   const request = useRenameRequest()
@@ -49,7 +50,7 @@ function ArchiveConfirmForm({
   request: SessionArchiveRequest
   stopAndArchiveSession: (sessionId: string) => Promise<void>
   onSettle: () => void
-  t: Translate
+  t: Translate<Texts>
 }) {
   const { busy, error, attempt } = useAttempt(onSettle)
   return (
@@ -75,7 +76,7 @@ function ArchiveConfirmForm({
 
 const FAMILIES: Readonly<Record<string, string>> = { subagent: 'subagents', job: 'jobs', schedule: 'schedules' }
 
-function activityLine({ kind, items = [] }: ArchiveActivityEntry, t: Translate): string {
+function activityLine({ kind, items = [] }: ArchiveActivityEntry, t: Translate<Texts>): string {
   if (kind === 'turn') return t('archive.confirm.turn')
   const names = items.map(({ id, label }) => label ?? id).join(t('archive.confirm.listSeparator'))
   const family = Object.hasOwn(FAMILIES, kind) ? FAMILIES[kind] : 'other'

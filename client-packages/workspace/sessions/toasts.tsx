@@ -4,6 +4,7 @@ import type { ComponentType } from 'react'
 import { NS, type ToastKind, type WorkspaceToastNotice } from '../model/requests.ts'
 import type { RowToastProps, ToastActions } from '../model/surfaces.ts'
 import type { ViewStore, viewStore } from '../model/view-store.ts'
+import type { Texts } from '../texts/en.ts'
 
 interface ToastContent {
   text: string
@@ -13,8 +14,8 @@ interface ToastContent {
   actions?: readonly ToastAction[]
 }
 
-type Display = (notice: WorkspaceToastNotice, t: Translate, dismiss: () => void) => ToastContent
-type FilterAction = (t: Translate, dismiss: () => void) => ToastAction
+type Display = (notice: WorkspaceToastNotice, t: Translate<Texts>, dismiss: () => void) => ToastContent
+type FilterAction = (t: Translate<Texts>, dismiss: () => void) => ToastAction
 
 const TOAST = 'workspace.toast'
 const CONTENT = 'workspace.toast.content'
@@ -60,7 +61,7 @@ export function registerToasts(ctx: PageContext, view: ViewStore, actions: Toast
   })
   const display: Display = ({ kind, sessionId, message, tone = 'success' }, t, dismiss) => ({
     // The host's words end in no space of their own.
-    text: message ? `${message.trimEnd()} ` : t(`toast.${kind}`),
+    text: message ? `${message.trimEnd()} ` : t(kind === 'archived' ? 'toast.archived' : 'toast.stoppedAndArchived'),
     tone,
     holdMs: LONG_MS,
     actions: [action(t('toast.archivedUndo'), dismiss, () => actions.undoArchive(sessionId!))],
@@ -86,7 +87,7 @@ function action(label: string, dismiss: () => void, run: () => void): ToastActio
   }
 }
 
-type EntryProps = SlotProps & WorkspaceToastNotice & { dismissToast: () => void; display: Display }
+type EntryProps = SlotProps<Texts> & WorkspaceToastNotice & { dismissToast: () => void; display: Display }
 
 function ToastEntry({ display, dismissToast, t, renderFactorySlot, ...notice }: EntryProps) {
   return renderFactorySlot(CONTENT, {

@@ -140,7 +140,7 @@ export const en = {
   'toast.openForkSource': 'Open original session',
 }
 
-export type Texts = Record<keyof typeof en, string>
+export type Texts = typeof en
 
 /** The item that opens a folder stands apart from the texts of the other languages. */
 export type HostTexts = Omit<Texts, `menu.openWorkspaceFolder.${string}`>

@@ -19,6 +19,7 @@ import { prepareTimeline } from './timeline/lazy-timeline.tsx'
 
 export type { Chat } from './chat.ts'
 export type * from './services.ts'
+export type { Texts as ConversationTexts } from './texts/en.ts'
 
 const PACKAGE = '@kestrove-ai/kvr-client-ui-conversation'
 const WORKSPACE_PICKER = 'conversation.hero.workspace'
