@@ -3,7 +3,7 @@ import path from 'node:path'
 import { moveOver, syncFolder } from 'durable-files'
 import { lineOf } from './answers.ts'
 import { duringChange } from './change-folder.ts'
-import { noteWrites } from './interrupted-writes.ts'
+import { noteMove } from './tree-move.ts'
 import { type RunGit, readGitDir } from './unfinished-operation.ts'
 import { syncClone } from './written-files.ts'
 
@@ -26,7 +26,7 @@ export async function refillEmptied(root: string, run: RunGit): Promise<boolean>
     const missing = (await readdir(files)).filter((name) => !left.includes(name))
     if (!isEmptied(left) || !missing.length) return false
     // Where it is interrupted halfway, the rest would count as deleted, and be so in the cloud after the next save.
-    const forget = await noteWrites(gitDir, { from, to: nothing })
+    const forget = await noteMove(gitDir, { from, to: nothing })
     for (const name of missing) await moveOver(path.join(files, name), path.join(root, name))
     await syncFolder(root)
     await forget()

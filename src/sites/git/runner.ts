@@ -1,5 +1,7 @@
 import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
+import { messageOf } from '../../common/message-of.ts'
 import { abortError, unlessAborted } from '../../common/unless-aborted.ts'
 import {
   LocalSiteGitOutputLimitError,
@@ -53,10 +55,10 @@ export async function runLocalSiteGit(
   }
   const { traceLogFile } = runtime
   const command = { runtime, args, cwd, options }
-  if (!traceLogFile) return await run(command)
+  if (!traceLogFile) return await runOnceFree(command)
   const traceStart = await prepareTrace(traceLogFile)
   try {
-    return await run(command)
+    return await runOnceFree(command)
   } finally {
     await maskTrace(traceLogFile, traceStart)
   }
@@ -95,6 +97,28 @@ interface GitCommand {
   cwd: string
   options: LocalSiteGitRunOptions
 }
+
+/** They take the index before they do anything else. */
+const TAKE_INDEX = ['add', 'read-tree', 'reset', 'update-index']
+const INDEX_HELD = /index\.lock': File exists/
+
+/** An editor that asks for the status over and over holds the index for a moment each time. */
+async function runOnceFree(command: GitCommand): Promise<string> {
+  const waitsFrom = performance.now()
+  for (;;) {
+    try {
+      return await run(command)
+    } catch (failure) {
+      const isHeld = TAKE_INDEX.includes(gitCommandLabel(command.args)) && INDEX_HELD.test(messageOf(failure))
+      if (!isHeld || performance.now() - waitsFrom > LOOK_MS) throw failure
+      await delay(PAUSE_MS, undefined, { signal: command.options.signal })
+    }
+  }
+}
+
+/** For longer Git holds the index only while it changes it. */
+const LOOK_MS = 2_000
+const PAUSE_MS = 20
 
 async function run(command: GitCommand): Promise<string> {
   const { args, cwd, options } = command
@@ -211,7 +235,9 @@ async function untilEnd(
   const { exitCode } = await unlessAborted(handle.done, idleTimeoutMs === undefined ? undefined : deadline, () =>
     abortError('no progress'),
   )
-  const { isCommitSent = false, failure = inputFailure } = (await transaction) ?? {}
+  // Of a command that has failed before it read all, Git itself says more.
+  const unread = transaction || exitCode === 0 ? inputFailure : undefined
+  const { isCommitSent = false, failure = unread } = (await transaction) ?? {}
   if (!failure) return { exitCode, isCommitSent }
   throw transaction && !isCommitSent ? new LocalSiteGitTransactionAbortedError(failure.cause) : failure.cause
 }

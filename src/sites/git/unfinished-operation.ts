@@ -7,7 +7,10 @@ import { refuse } from './refuse.ts'
 import type { LocalSiteGitRunOptions } from './runner.ts'
 
 /** Runs one Git command in the repository. */
-export type RunGit = (args: string[], options?: Pick<LocalSiteGitRunOptions, 'stdin' | 'mayDiffer'>) => Promise<string>
+export type RunGit = (
+  args: string[],
+  options?: Pick<LocalSiteGitRunOptions, 'stdin' | 'mayDiffer' | 'indexFile'>,
+) => Promise<string>
 
 /** Something that Git has begun in a repository and not ended. */
 export interface SiteGitOperation {

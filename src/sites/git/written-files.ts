@@ -54,14 +54,26 @@ export async function syncBelow(root: string, files: string[]): Promise<void> {
 
 /** Passes over what is no file, or gone. */
 export async function syncFiles(files: string[]): Promise<void> {
-  const rest = files.values()
-  const syncNext = async () => {
-    for (const file of rest) {
-      if (!(await lstat(file).catch(() => undefined))?.isFile()) continue
-      await syncFile(file).catch((error: NodeJS.ErrnoException) => {
-        if (!UNOPENED.includes(error.code!)) throw error
+  await forEachFile(files, async (file) => {
+    if (!(await lstat(file).catch(() => undefined))?.isFile()) return
+    await syncFile(file).catch((error: NodeJS.ErrnoException) => {
+      if (!UNOPENED.includes(error.code!)) throw error
+    })
+  })
+}
+
+/** Several at once. A failure ends it, and comes when nothing is under way any more. */
+export async function forEachFile<File>(files: Iterable<File>, work: (file: File) => Promise<void>): Promise<void> {
+  const rest = [...files].reverse()
+  let hasFailed = false
+  const workOn = async () => {
+    while (rest.length && !hasFailed) {
+      await work(rest.pop()!).catch((failure) => {
+        hasFailed = true
+        throw failure
       })
     }
   }
-  await Promise.all(Array.from({ length: FILES_AT_ONCE }, syncNext))
+  const ends = await Promise.allSettled(Array.from({ length: FILES_AT_ONCE }, workOn))
+  for (const end of ends) if (end.status === 'rejected') throw end.reason
 }

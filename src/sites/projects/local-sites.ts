@@ -13,7 +13,7 @@ import { SitesBase, type Source } from './base.ts'
 import { Clones, type LocalSiteCloneOptions, type LocalSiteCloneRequest } from './copies/clone.ts'
 import { CloudLinks } from './copies/links.ts'
 import { Pulls, type SiteGitPullPhase, type SiteGitPullResult } from './copies/pull.ts'
-import { type EndAgentChange, type SiteIntegrationVerification, SiteRepositories } from './copies/repository.ts'
+import { type SiteIntegrationVerification, SiteRepositories } from './copies/repository.ts'
 import { GitSections, type SiteGitSaveContext } from './copies/sections.ts'
 import { NewProjects } from './creation/new-projects.ts'
 import type { ProjectCreationResult } from './creation/steps.ts'
@@ -372,8 +372,8 @@ export class LocalSitesService {
   }
 
   /** Clears away what an agent's own Git leaves when it is killed. The answer ends that. */
-  async beginAgentChange(root: string, before: SiteIntegrationSnapshot): Promise<EndAgentChange> {
-    return await this.repositories.beginAgentChange(root, before)
+  async beginAgentChange(root: string): Promise<() => void> {
+    return await this.repositories.beginAgentChange(root)
   }
 
   /** Fails when the state of the repository does not allow the action. */

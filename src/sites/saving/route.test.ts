@@ -64,7 +64,7 @@ test('the editor reads a site, has it saved, pulled, merged and published', asyn
   const { token } = need.integration
   const { status, repo, plan } = await ask('integration-prepare', { token })
   expect([status, plan]).toEqual(['integration-ready', expect.any(String)])
-  script.agent.push(bash('git merge --quiet --no-edit origin/master'))
+  script.agent.push(bash('git commit --quiet --no-edit'))
   const { fingerprint } = repo.workState
   const merge = await ask('integrate', { sessionId: agent.id, fingerprint, token })
   expect(merge).toMatchObject({ status: 'integration-task', task: { phase: 'running' } })

@@ -180,7 +180,7 @@ export class Pulls {
   async #fastForward(root: string, remoteUrl: string, options: RemoteGitOptions): Promise<void> {
     const { operation, dirtyFiles, conflicts } = await this.#repositories.workState(root, false)
     if (operation?.kind === 'merge' || operation?.kind === 'rebase') throw new SiteNeedsIntegrationError('unfinished')
-    const run = gitReader(this.#base.git(), root, { confirmExit: options.confirmExit })
+    const run = gitReader(this.#base.git(), root, { confirmExit: true })
     if (dirtyFiles.length && !operation && !conflicts.length) {
       if (await refillEmptied(root, run)) return await this.#fastForward(root, remoteUrl, options)
       const { behind } = await this.#repositories.integrationSnapshot(root, true, false)
@@ -190,16 +190,10 @@ export class Pulls {
     await assertLocalSiteGitWorkflow(this.#base.git(), root, 'pull')
     const { git } = await this.#registry.subject(root)
     const fetch = ['-C', root, 'fetch', '--recurse-submodules=no', 'origin', `refs/heads/${git.branch}`]
-    try {
-      await duringChange(await readGitDir(run), async () => {
-        await this.runRemoteGit(fetch, root, remoteUrl, options)
-        await fastForward(root, run, 'FETCH_HEAD')
-      })
-    } catch (failure) {
-      const isDiverged = /not possible to fast-forward|divergent branches|unrelated histories/i.test(
-        (failure as Error).message,
-      )
-      throw isDiverged ? new SiteNeedsIntegrationError('diverged') : failure
-    }
+    const gitDir = await readGitDir(run)
+    await duringChange(gitDir, async () => {
+      await this.runRemoteGit(fetch, root, remoteUrl, options)
+      await fastForward({ root, gitDir, run }, 'FETCH_HEAD')
+    })
   }
 }

@@ -12,11 +12,11 @@ import {
 import { branchIn } from '../../git/answers.ts'
 import { GitCleanUps } from '../../git/clean-up.ts'
 import { folderIdentity } from '../../git/folder-identity.ts'
-import { endInterruptedWrites } from '../../git/interrupted-writes.ts'
 import type { LocalSiteGitRunOptions } from '../../git/runner.ts'
 import { assertNoSiteSaveRecovery } from '../../git/save-journal.ts'
 import { assertLocalSiteGitWorkflow } from '../../git/status.ts'
-import { type RunGit, readGitDir, readSiteGitOperation } from '../../git/unfinished-operation.ts'
+import { endDeadMove } from '../../git/tree-move.ts'
+import { readGitDir, readSiteGitOperation } from '../../git/unfinished-operation.ts'
 import type { ProjectHolds } from '../../holds.ts'
 import { keepMarkersFromGit } from '../../package-markers.ts'
 import { sameLocalSiteProjectRoot } from '../../paths.ts'
@@ -105,7 +105,7 @@ export class GitSections {
     return await this.#enter(root, signal, async (scope) => {
       if (this.#holds.obstacle('use git', root)) throw busy()
       const git = endingWith(this.#base.git(), signal)
-      await endDeadWork(git, root, gitReader(git, root))
+      await endDeadWork(git, root)
       if (command !== 'fetch') await assertLocalSiteGitWorkflow(git, root, command === 'pull' ? 'pull' : 'start')
       signal?.throwIfAborted()
       // An agent's command may follow, which nobody can take back.
@@ -249,7 +249,7 @@ export class GitSections {
   async #assertAsRegistered({ root, git }: LinkedSite, signal?: AbortSignal): Promise<boolean> {
     const run = gitReader(this.#base.git(), root, { signal, confirmExit: signal !== undefined })
     const read = async (...args: string[]) => (await run(args)).trim()
-    await endDeadWork(this.#base.git(), root, run)
+    await endDeadWork(this.#base.git(), root)
     for (const kind of [[], ['--push']]) {
       if ((await read('remote', 'get-url', ...kind, '--all', 'origin')) === git.remoteUrl) continue
       throw new SiteOwnershipError('本机 origin 或推送地址与关联站点不一致，请核对后重试。')
@@ -320,10 +320,11 @@ function busy(): Error {
 }
 
 /** Whatever died at work in the repository, be it with the application, is none of the user's changes. */
-async function endDeadWork(runtime: LocalSiteGitRuntime, root: string, run: RunGit): Promise<void> {
+async function endDeadWork(runtime: LocalSiteGitRuntime, root: string): Promise<void> {
+  const run = gitReader(runtime, root, { confirmExit: true })
   const gitDir = await readGitDir(run)
   await assertNoSiteSaveRecovery(gitDir)
-  await endInterruptedWrites({ runtime, root, gitDir })
+  await endDeadMove(run, gitDir)
 }
 
 /** The same runtime, whose processes end with the signal. */

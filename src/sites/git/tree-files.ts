@@ -1,0 +1,131 @@
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { mkdir, readlink, rm, rmdir } from 'node:fs/promises'
+import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { moveOver, syncFolder } from 'durable-files'
+import { fileHeld, filesInTheWay } from './failures.ts'
+import { isPresent, statsOf } from './folder-identity.ts'
+import { foldersOf, listed, pathsIn } from './listed-paths.ts'
+import { refuse } from './refuse.ts'
+import type { RunGit } from './unfinished-operation.ts'
+import { forEachFile, syncBelow } from './written-files.ts'
+
+/** What a work tree had, without any change, and what it is to have: commits, or the trees of some. */
+export interface Trees {
+  from: string
+  to: string
+}
+
+/** A file that differs between the two. */
+export interface Change {
+  file: string
+  isInFrom: boolean
+  isInTo: boolean
+}
+
+/** A file under another name is one less, and one more. */
+export async function changesBetween(run: RunGit, { from, to }: Trees): Promise<Change[]> {
+  const fields = pathsIn(await run(['diff-tree', '-r', '--no-renames', '--name-status', '-z', from, to])).values()
+  return fields.map((kind) => ({ file: fields.next().value!, isInFrom: kind !== 'A', isInTo: kind !== 'D' })).toArray()
+}
+
+const FILES_AT_ONCE = 2_000
+
+/**
+ * Writes these files of a tree into a new folder, as Git would write them into the work tree. They are on the disk then: one
+ * that is moved before would be empty after a loss of power.
+ */
+export async function unpack(run: RunGit, tree: string, files: readonly string[], folder: string): Promise<void> {
+  const indexFile = `${folder}-index`
+  await run(['read-tree', tree], { indexFile })
+  await mkdir(folder)
+  // A slow drive would never be done with all of them in one command.
+  for (let done = 0; done < files.length; done += FILES_AT_ONCE) {
+    const stdin = listed(files.slice(done, done + FILES_AT_ONCE))
+    // In the site's own folder the attributes may be those of another tree, and so the line ends.
+    await run([`--work-tree=${folder}`, 'checkout-index', '--force', '-z', '--stdin'], { indexFile, stdin })
+  }
+  await syncBelow(
+    folder,
+    files.map((file) => path.join(folder, file)),
+  )
+}
+
+/**
+ * Removes what `to` lacks, and moves the rest from the folder in which it was unpacked to its place. `mayChange` is asked
+ * about each file right before, as its user may go on meanwhile.
+ */
+export async function putInPlace(
+  root: string,
+  unpacked: string,
+  changes: readonly Change[],
+  mayChange: (change: Change) => Promise<boolean> = async () => true,
+): Promise<void> {
+  const putEach = async (isInTo: boolean, put: (file: string) => Promise<void>) => {
+    const wanted = changes.filter((change) => change.isInTo === isInTo)
+    await forEachFile(wanted, async (change) => {
+      if (!(await mayChange(change))) return
+      await put(change.file).catch((error) => {
+        if (HELD.includes(error.code)) refuse(fileHeld(change.file))
+        if (OCCUPIED.includes(error.code)) refuse(filesInTheWay([change.file]))
+        throw error
+      })
+    })
+  }
+  // A folder may take the place of a file, and a name that differs only in its case that of another.
+  await putEach(false, (file) => remove(root, file))
+  await putEach(true, (file) => place(path.join(unpacked, file), path.join(root, file)))
+  await forEachFile(new Set(changes.flatMap(({ file }) => ['', ...foldersOf(file)])), async (name) => {
+    const folder = path.join(root, name)
+    if (await isPresent(folder)) await syncFolder(folder)
+  })
+}
+
+/** Windows says so where another program has the file open. */
+const HELD = ['EPERM', 'EACCES', 'EBUSY']
+/** By a folder in which something is left, or by a file in place of a folder. */
+const OCCUPIED = ['EISDIR', 'ENOTEMPTY', 'EEXIST', 'ENOTDIR']
+
+async function remove(root: string, file: string): Promise<void> {
+  const place = path.join(root, file)
+  if (!(await statsOf(place))?.isDirectory()) await rm(place, { force: true })
+  // One of a submodule stays while anything is in it, as do those that others share.
+  for (const folder of [...foldersOf(file), file].reverse()) await rmdir(path.join(root, folder)).catch(() => undefined)
+}
+
+async function place(from: string, to: string): Promise<void> {
+  const found = await statsOf(from)
+  // The disk takes its name for that of another one, which is in place.
+  if (!found) return
+  await mkdir(path.dirname(to), { recursive: true })
+  // That of a submodule, which Git leaves empty.
+  if (found.isDirectory()) await mkdir(to, { recursive: true })
+  else await moveOver(from, to)
+}
+
+/** Whether both are there with the same content, or lead to the same place. */
+export async function isSameFile(one: string, other: string): Promise<boolean> {
+  const [first, second] = await Promise.all([statsOf(one), statsOf(other)])
+  if (!first || !second || (first.mode & KIND) !== (second.mode & KIND)) return false
+  if (first.isDirectory()) return true
+  if (first.isSymbolicLink()) return (await readlink(one)) === (await readlink(other))
+  return first.size === second.size && (await hashOf(one, first.size)) === (await hashOf(other, first.size))
+}
+
+/** Whether one holds nothing but the beginning of the other, or nothing at all. */
+export async function isBeginning(one: string, other: string): Promise<boolean> {
+  const [first, second] = await Promise.all([statsOf(one), statsOf(other)])
+  if (!first?.isFile() || !second?.isFile() || first.size > second.size) return false
+  return (await hashOf(one, first.size)) === (await hashOf(other, first.size))
+}
+
+/** Of a file's mode, all that Git knows: what it is, and whether its owner may run it. */
+const KIND = 0o170100n
+
+/** Of its first bytes. */
+async function hashOf(file: string, size: bigint): Promise<string> {
+  const hash = createHash('sha256')
+  if (size) await pipeline(createReadStream(file, { end: Number(size) - 1 }), hash)
+  return hash.digest('hex')
+}

@@ -1,0 +1,199 @@
+import { copyFile, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { syncFolder } from 'durable-files'
+import { z } from 'zod'
+import { parseJson } from '../../common/records.ts'
+import { readTextIfPresent } from '../../common/regular-file.ts'
+import { LocalSiteGitProcessActiveError } from '../errors.ts'
+import { commitIn, lineOf } from './answers.ts'
+import { duringChange, isBeingChanged, type SiteChangeFolder } from './change-folder.ts'
+import { filesInTheWay } from './failures.ts'
+import { isPresent, statsOf } from './folder-identity.ts'
+import { assertKeepsIgnored, occupiedPlace } from './ignored-files.ts'
+import { foldersOf, listed, pathsIn } from './listed-paths.ts'
+import { refuse } from './refuse.ts'
+import { copyTimes } from './save-repository.ts'
+import { type Change, changesBetween, isBeginning, isSameFile, putInPlace, type Trees, unpack } from './tree-files.ts'
+import type { RunGit } from './unfinished-operation.ts'
+
+// Git writes the files of a work tree one by one, and only then says so in its index and its branch. Had it died in
+// between, nobody could tell half of the cloud's pages from the user's work. So it writes them beside the work tree, and
+// each is moved into its place whole: after a death it is as the one tree has it, as the other has it, or the user's.
+
+/** A repository with its files. */
+export interface WorkTree {
+  root: string
+  gitDir: string
+  /** Only answers once Git has ended. */
+  run: RunGit
+}
+
+/** `run` may work in any of its folders. */
+export async function workTreeOf(run: RunGit): Promise<WorkTree> {
+  const gitDir = lineOf(await run(['rev-parse', '--absolute-git-dir']))
+  const root = lineOf(await run(['rev-parse', '--show-toplevel']))
+  return { root, gitDir, run: (args, options) => run(['-C', root, ...args], options) }
+}
+
+/**
+ * Brings the files and the index from one tree to the other. `settle` then says so in the repository: by the commit of the
+ * branch, or by a merge. Whatever fails, all is as before, be it that the next one to look takes it back.
+ */
+export async function moveToTree(workTree: WorkTree, trees: Trees, settle: () => Promise<void>): Promise<void> {
+  await duringChange(workTree.gitDir, async (folder) => {
+    const { root, gitDir, run } = withoutHooks(workTree, folder)
+    const changes = await changesBetween(run, trees)
+    const unpacked = path.join(folder.path, 'next')
+    await unpack(run, trees.to, filesOf(changes, 'isInTo'), unpacked)
+    await assertNothingInTheWay({ root, gitDir, run }, trees, changes, path.join(folder.path, 'index'))
+    const forget = await noteMove(gitDir, trees)
+    try {
+      await putInPlace(root, unpacked, changes)
+      await run(['read-tree', '-i', '-m', trees.from, trees.to])
+      await run(['update-index', '-q', '--refresh'], { mayDiffer: true })
+      await settle()
+    } catch (failure) {
+      // Git may still be at work there.
+      if (failure instanceof LocalSiteGitProcessActiveError) throw failure
+      await takeBack({ root, gitDir, run }, trees, folder)
+        .then(forget)
+        .catch(() => undefined)
+      throw failure
+    }
+    await forget()
+  })
+}
+
+/** Brings all back that such a move has brought, whole or in part. `unsettle` first takes away what says that it is there. */
+export async function moveBack(workTree: WorkTree, trees: Trees, unsettle: () => Promise<void>): Promise<void> {
+  const { gitDir } = workTree
+  await duringChange(gitDir, async (folder) => {
+    const forget = await noteMove(gitDir, trees)
+    await unsettle()
+    await takeBack(withoutHooks(workTree, folder), trees, folder)
+    await forget()
+  })
+}
+
+/** Notes what is about to be moved. The answer forgets it. */
+export async function noteMove(gitDir: string, { from, to }: Trees): Promise<() => Promise<void>> {
+  const file = path.join(gitDir, NOTE)
+  // One that is left from before has been dealt with: whoever changes a repository has looked at it first.
+  await writeFile(file, JSON.stringify({ from, to, isWhole: true } satisfies Note), { flush: true })
+  await syncFolder(gitDir)
+  return () => forgetMove(gitDir)
+}
+
+/** Takes back a move that has died. Only for a repository without a save's journal. */
+export async function endDeadMove(run: RunGit, gitDir: string): Promise<void> {
+  const end = ending.get(gitDir) ?? lookForDeadMove(run, gitDir).finally(() => ending.delete(gitDir))
+  ending.set(gitDir, end)
+  await end
+}
+
+/** By the repository that is looked at right now, so that nobody else begins to change it. */
+const ending = new Map<string, Promise<void>>()
+
+const NOTE = 'vlq-writing.json'
+
+const Note = z.object({
+  from: z.string(),
+  to: z.string().optional(),
+  /** In its place: a commit that Git was merging in the work tree itself. */
+  merged: z.string().optional(),
+  /** Absent where Git wrote in the work tree itself, as it did for former versions: it may have died within a file. */
+  isWhole: z.literal(true).optional(),
+})
+
+type Note = z.infer<typeof Note>
+
+async function lookForDeadMove(run: RunGit, gitDir: string): Promise<void> {
+  const text = await readTextIfPresent(path.join(gitDir, NOTE))
+  if (text === undefined || (await isBeingChanged(gitDir))) return
+  const { data: note } = Note.safeParse(parseJson(text))
+  if (note) {
+    const workTree = await workTreeOf(run)
+    await duringChange(gitDir, async (folder) => {
+      const { from, to = await mergeOf(run, note), isWhole } = note
+      if (to) await takeBack(withoutHooks(workTree, folder), { from, to }, folder, !isWhole)
+    })
+  }
+  await forgetMove(gitDir)
+}
+
+/** What Git writes for a merge, conflicts and all. Nothing from one that is too old to say. */
+async function mergeOf(run: RunGit, { merged = '' }: Note): Promise<string | undefined> {
+  const merge = ['merge-tree', '--write-tree', '--no-messages', 'HEAD', merged]
+  return commitIn((await run(merge, { mayDiffer: true }).catch(() => '')).split('\n')[0]!)
+}
+
+async function forgetMove(gitDir: string): Promise<void> {
+  await rm(path.join(gitDir, NOTE), { force: true })
+  await syncFolder(gitDir)
+}
+
+/** Each file that the move has brought or removed is as before. All others are the user's, and stay. */
+async function takeBack(
+  { root, gitDir, run }: WorkTree,
+  { from, to }: Trees,
+  folder: SiteChangeFolder,
+  mayBeHalf = false,
+): Promise<void> {
+  // The branch, or a merge, only says so once all was in place. A Git that has failed may still have done that.
+  const isSettled =
+    commitIn(await run(['rev-parse', 'HEAD'])) !== from || (await isPresent(path.join(gitDir, 'MERGE_HEAD')))
+  if (isSettled) return
+  const changes = await changesBetween(run, { from: to, to: from })
+  const moved = path.join(folder.path, 'moved')
+  const former = path.join(folder.path, 'former')
+  await unpack(run, to, filesOf(changes, 'isInFrom'), moved)
+  await unpack(run, from, filesOf(changes, 'isInTo'), former)
+  await putInPlace(root, former, changes, async ({ file, isInFrom }) => {
+    const place = await occupiedPlace(root, file)
+    if (!place) return !isInFrom || mayBeHalf
+    const places = [path.join(root, file), path.join(moved, file)] as const
+    return (
+      isInFrom && place === file && ((await isSameFile(...places)) || (mayBeHalf && (await isBeginning(...places))))
+    )
+  })
+  // What one side has deleted and the other changed may be as before, and still count as a conflict.
+  const conflicts = pathsIn(await run(['ls-files', '--unmerged', '-z'])).map((entry) => entry.replace(/^.*?\t/s, ''))
+  const files = [...changes.map(({ file }) => file), ...conflicts]
+  const reset = ['--literal-pathspecs', 'reset', '--quiet', '--pathspec-from-file=-', '--pathspec-file-nul', from]
+  if (files.length) await run(reset, { stdin: listed(files) })
+  // Else the next commit would get the message of a merge that has not begun.
+  await rm(path.join(gitDir, 'MERGE_MSG'), { force: true })
+}
+
+/** Refuses what Git itself would refuse, and to write over files that it ignores. */
+async function assertNothingInTheWay(
+  { root, gitDir, run }: WorkTree,
+  { from, to }: Trees,
+  changes: readonly Change[],
+  indexFile: string,
+): Promise<void> {
+  const added = changes.filter(({ isInFrom }) => !isInFrom)
+  await assertKeepsIgnored(root, run, filesOf(added, 'isInTo'))
+  const names = new Set(changes.map(({ file }) => file))
+  for (const folder of new Set(changes.flatMap(({ file }) => foldersOf(file)))) {
+    // Git would put a folder in place of a link, and what lies behind that belongs elsewhere.
+    const isOwnLink = !names.has(folder) && (await statsOf(path.join(root, folder)))?.isSymbolicLink()
+    if (isOwnLink) refuse(filesInTheWay([folder]))
+  }
+  // On a copy: the index can stay locked where Git dies right there.
+  const index = path.join(gitDir, 'index')
+  await copyFile(index, indexFile)
+  await copyTimes(index, indexFile)
+  // Files that were only touched are no changes.
+  await run(['update-index', '-q', '--refresh'], { indexFile, mayDiffer: true })
+  await run(['read-tree', '-n', '-m', '-u', from, to], { indexFile })
+}
+
+function filesOf(changes: readonly Change[], side: 'isInFrom' | 'isInTo'): string[] {
+  return changes.filter((change) => change[side]).map(({ file }) => file)
+}
+
+/** They would hear of steps that are none of the user's. */
+function withoutHooks({ root, gitDir, run }: WorkTree, { hooks }: SiteChangeFolder): WorkTree {
+  return { root, gitDir, run: (args, options) => run(['-c', `core.hooksPath=${hooks}`, ...args], options) }
+}
