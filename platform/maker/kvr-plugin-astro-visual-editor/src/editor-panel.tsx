@@ -7,9 +7,10 @@ import RotateCw from 'lucide-react/icons/rotate-cw'
 import X from 'lucide-react/icons/x'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { RunningSite } from './client.ts'
+import type { Texts } from './texts.ts'
 import { useEnd } from './use-end.ts'
 
-type Props = SlotProps &
+type Props = SlotProps<Texts> &
   HooksOf<{ site: ExternalStore<RunningSite | null> }> & {
     close: () => void
     /** The conversation, once it is claimed. */

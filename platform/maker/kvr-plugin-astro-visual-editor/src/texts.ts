@@ -1,6 +1,16 @@
-import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
 
-export const texts = {
+const en = {
+  reload: 'Reload',
+  address: 'Address',
+  close: 'Close site',
+  page: 'Page of {name}',
+  ended: 'The site has stopped. Open it again in “Sites”.',
+}
+
+export type Texts = typeof en
+
+export const texts: Record<Language, Texts> = {
   zh: {
     reload: '重新加载',
     address: '网址',
@@ -8,13 +18,7 @@ export const texts = {
     page: '{name} 的页面',
     ended: '网站已停止运行，请在“网站”中重新打开',
   },
-  en: {
-    reload: 'Reload',
-    address: 'Address',
-    close: 'Close site',
-    page: 'Page of {name}',
-    ended: 'The site has stopped. Open it again in “Sites”.',
-  },
+  en,
   ja: {
     reload: '再読み込み',
     address: 'アドレス',
@@ -57,4 +61,4 @@ export const texts = {
     page: 'Página de {name}',
     ended: 'O site parou. Abra-o novamente em “Sites”.',
   },
-} satisfies Dictionaries
+}

@@ -1,5 +1,6 @@
 import type { Language } from '@kestrove-ai/kvr-client-locale'
 import type { PanelProps } from '../pages/page.ts'
+import type { ScheduleTexts } from '../tasks/task-words.ts'
 import { tasksTexts } from '../tasks/texts.ts'
 
 const en = {
@@ -242,7 +243,7 @@ export const botsTexts: Record<Language, Texts> = {
 }
 
 /** The page says when tasks run, as theirs does. */
-function scheduleTexts(language: keyof typeof tasksTexts) {
-  const { daily, weekdays, weekly } = tasksTexts[language]
-  return { daily, weekdays, weekly }
+function scheduleTexts(language: Language): ScheduleTexts {
+  const { hourly, daily, weekdays, weekly, monthly, every, day } = tasksTexts[language]
+  return { hourly, daily, weekdays, weekly, monthly, every, day }
 }

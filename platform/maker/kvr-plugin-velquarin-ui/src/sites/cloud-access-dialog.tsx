@@ -1,4 +1,3 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, installStyles, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useRef, useState } from 'react'
 import { useAttempt } from '../pages/use-attempt.ts'
@@ -6,6 +5,7 @@ import { askCloudAccess, askDownload, type CloudAccess } from './cloud-api.ts'
 import css from './cloud-dialogs.css?inline'
 import { MemberSteps } from './member-steps.tsx'
 import type { CloudSite } from './sites-api.ts'
+import type { Translate } from './texts.ts'
 
 installStyles('kvr-plugin-velquarin-ui', 'cloud-dialogs', css)
 

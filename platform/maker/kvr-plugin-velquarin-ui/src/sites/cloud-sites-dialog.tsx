@@ -1,4 +1,3 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Modal, named } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useState } from 'react'
 import { ListRow, NoList } from '../pages/list-page.tsx'
@@ -6,6 +5,7 @@ import { useListing } from '../pages/use-listing.ts'
 import { CloudAccessDialog } from './cloud-access-dialog.tsx'
 import { type CloudSite, type LocalSite, listCloudSites } from './sites-api.ts'
 import type { SitesWork } from './sites-work.ts'
+import type { Translate } from './texts.ts'
 import { useSearch } from './use-search.tsx'
 
 interface CloudSitesDialogProps {

@@ -1,7 +1,36 @@
-import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
+
+const en = {
+  'member.name': 'Your account on AtomGit',
+  'member.hint': 'The repository only takes members. Have your account invited, or check whether it is one already.',
+  'member.invite': 'Invite',
+  'member.invited': 'The invitation is sent. Accept it on AtomGit, then check again.',
+  'member.check': 'Check membership',
+  'member.joined': 'The account is a member. Sign in to its repository next.',
+  'member.authorize': 'Sign in',
+  'member.authorized': 'The account is a member and signed in.',
+  'access.title': 'Get “{name}”',
+  'access.folder': 'Choose folder',
+  'access.download': 'Get',
+  'fee.needed': 'Sites in the cloud need a server. It costs {price} credits a month; you have {balance}.',
+  'fee.months': 'Months',
+  'fee.buy': 'Buy for {price} credits',
+  'fee.WECHAT': 'Add {amount} credits with WeChat Pay',
+  'fee.ALIPAY': 'Add {amount} credits with Alipay',
+  'fee.pay': 'Open the payment page',
+  pull: 'Get changes',
+  pulling: 'Getting changes from the cloud…',
+  pulled: 'What was new in the cloud is here now.',
+  'pulled.nothing': 'There is nothing new in the cloud.',
+  'pull.signIn': 'Sign in again',
+  'cloud.link': 'Link copy',
+  linking: 'Linking the copy…',
+  'fee.scan': 'Scan to pay',
+  'fee.missing': '{amount} credits are missing.',
+}
 
 /** What is said on a site's way into the cloud, and back. */
-export const cloudTexts = {
+export const cloudTexts: Record<Language, typeof en> = {
   zh: {
     'member.name': 'AtomGit 账号',
     'member.hint': '仓库仅对成员开放。请申请加入；如已加入，请直接检测。',
@@ -30,34 +59,7 @@ export const cloudTexts = {
     'fee.scan': '扫码支付',
     'fee.missing': '还差 {amount} 积分。',
   },
-  en: {
-    'member.name': 'Your account on AtomGit',
-    'member.hint': 'The repository only takes members. Have your account invited, or check whether it is one already.',
-    'member.invite': 'Invite',
-    'member.invited': 'The invitation is sent. Accept it on AtomGit, then check again.',
-    'member.check': 'Check membership',
-    'member.joined': 'The account is a member. Sign in to its repository next.',
-    'member.authorize': 'Sign in',
-    'member.authorized': 'The account is a member and signed in.',
-    'access.title': 'Get “{name}”',
-    'access.folder': 'Choose folder',
-    'access.download': 'Get',
-    'fee.needed': 'Sites in the cloud need a server. It costs {price} credits a month; you have {balance}.',
-    'fee.months': 'Months',
-    'fee.buy': 'Buy for {price} credits',
-    'fee.WECHAT': 'Add {amount} credits with WeChat Pay',
-    'fee.ALIPAY': 'Add {amount} credits with Alipay',
-    'fee.pay': 'Open the payment page',
-    pull: 'Get changes',
-    pulling: 'Getting changes from the cloud…',
-    pulled: 'What was new in the cloud is here now.',
-    'pulled.nothing': 'There is nothing new in the cloud.',
-    'pull.signIn': 'Sign in again',
-    'cloud.link': 'Link copy',
-    linking: 'Linking the copy…',
-    'fee.scan': 'Scan to pay',
-    'fee.missing': '{amount} credits are missing.',
-  },
+  en,
   ja: {
     'member.name': 'AtomGit のアカウント',
     'member.hint': 'リポジトリはメンバー専用です。招待を依頼するか、参加済みか確認してください。',
@@ -228,4 +230,4 @@ export const cloudTexts = {
     'fee.scan': 'Escaneie para pagar',
     'fee.missing': 'Faltam {amount} créditos.',
   },
-} satisfies Dictionaries
+}

@@ -1,6 +1,6 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useState } from 'react'
+import type { Translate } from './texts.ts'
 
 interface MemberStepsProps {
   t: Translate

@@ -1,4 +1,3 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
 import {
   DEFAULT_SITE_PROJECT_SETTINGS,
@@ -10,6 +9,7 @@ import { useId, useState } from 'react'
 import { useAttempt } from '../pages/use-attempt.ts'
 import { askLocalSites } from './sites-api.ts'
 import type { SitesWork } from './sites-work.ts'
+import type { Translate } from './texts.ts'
 
 const FEATURES = ['MEMBER_CENTER', 'PERSONAL_CENTER', 'REGISTRATION', 'CART'] as const
 

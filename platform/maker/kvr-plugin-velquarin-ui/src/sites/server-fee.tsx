@@ -1,10 +1,10 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useMemo, useState } from 'react'
 import { encode } from 'uqr'
 import { language } from '../pages/language.ts'
 import { useAttempt } from '../pages/use-attempt.ts'
 import { buyServerTime, isPaid, orderCredits, readServerFees, type ServerFees } from './cloud-api.ts'
+import type { Translate } from './texts.ts'
 
 const PAYMENT_MS = 2000
 const MAX_MONTHS = 60

@@ -1,4 +1,3 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, IconButton, Menu, named, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
 import X from 'lucide-react/icons/x'
@@ -8,6 +7,7 @@ import { RemovalDialog } from '../pages/removal-dialog.tsx'
 import { OnlineLine, PublishButton, publishItems, useOnline } from './online-line.tsx'
 import type { LocalSite } from './sites-api.ts'
 import { EDITOR_LINES, type Note, type SitesWork } from './sites-work.ts'
+import type { Translate } from './texts.ts'
 import type { Aim } from './way.ts'
 import type { WayOnline } from './way-online.ts'
 

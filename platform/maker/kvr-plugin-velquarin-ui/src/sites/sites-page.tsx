@@ -15,7 +15,7 @@ import { SiteSaves } from './site-saves.ts'
 import css from './sites.css?inline'
 import { type LocalSite, listLocalSites } from './sites-api.ts'
 import { type Note, SitesWork } from './sites-work.ts'
-import { sitesTexts } from './texts.ts'
+import { sitesTexts, type Texts } from './texts.ts'
 import { useSearch } from './use-search.tsx'
 import { ShownWays } from './way-dialog.tsx'
 import { WayOnline } from './way-online.ts'
@@ -65,7 +65,7 @@ function ownerKeyOf({ tenant, user }: Partial<VelquarinAuthSnapshot> = {}): stri
 
 const REFRESH_MS = 3000
 
-interface Props extends PanelProps {
+interface Props extends PanelProps<Texts> {
   work: SitesWork
   online: WayOnline
 }

@@ -1,4 +1,5 @@
-import type { Page } from '../pages/page.ts'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
+import type { PanelProps } from '../pages/page.ts'
 import { cloudTexts } from './cloud-texts.ts'
 import { publishTexts } from './publish-texts.ts'
 import { de } from './texts/de.ts'
@@ -10,8 +11,11 @@ import { pt } from './texts/pt.ts'
 import { ru } from './texts/ru.ts'
 import { zh } from './texts/zh.ts'
 
+export type Texts = typeof cloudTexts.en & typeof publishTexts.en & typeof en
+export type Translate = PanelProps<Texts>['t']
+
 /** Of the list, and of the dialogs that it opens. */
-export const sitesTexts = {
+export const sitesTexts: Record<Language, Texts> = {
   zh: { ...cloudTexts.zh, ...publishTexts.zh, ...zh },
   en: { ...cloudTexts.en, ...publishTexts.en, ...en },
   ja: { ...cloudTexts.ja, ...publishTexts.ja, ...ja },
@@ -20,4 +24,4 @@ export const sitesTexts = {
   de: { ...cloudTexts.de, ...publishTexts.de, ...de },
   ru: { ...cloudTexts.ru, ...publishTexts.ru, ...ru },
   pt: { ...cloudTexts.pt, ...publishTexts.pt, ...pt },
-} satisfies Page['texts']
+}

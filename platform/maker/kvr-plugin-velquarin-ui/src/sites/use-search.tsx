@@ -1,5 +1,5 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { type ReactNode, useDeferredValue, useState } from 'react'
+import type { Translate } from './texts.ts'
 
 /** With fewer, nobody has to search. */
 const MANY = 8

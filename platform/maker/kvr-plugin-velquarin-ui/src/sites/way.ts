@@ -1,9 +1,9 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
 import type { SiteRepairContext } from 'kvr-plugin-velquarin-provider/contracts'
 import type { ComponentType } from 'react'
 import type { PublishTarget } from './publications.ts'
 import type { SiteSave } from './save-state.ts'
 import type { LocalSite } from './sites-api.ts'
+import type { Translate } from './texts.ts'
 
 export type Site = Pick<LocalSite, 'name' | 'root' | 'git'>
 

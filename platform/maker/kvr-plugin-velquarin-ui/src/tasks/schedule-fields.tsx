@@ -1,8 +1,8 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { language } from '../pages/language.ts'
 import { Choice, Labelled } from './fields.tsx'
 import { weekdayName } from './task-words.ts'
 import type { TaskSchedule } from './tasks-api.ts'
+import type { Translate } from './texts.ts'
 
 /** When a task runs. */
 export function ScheduleFields({

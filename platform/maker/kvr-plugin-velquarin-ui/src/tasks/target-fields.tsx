@@ -1,11 +1,11 @@
 import { workspaceTitle } from '@kestrove-ai/kvr-api-remotes'
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { named } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ModelCatalog, WorkspaceListItem } from '@kestrove-ai/kvr-session'
 import { useEffect, useState } from 'react'
 import { Choice } from './fields.tsx'
 import type { TaskTarget } from './tasks-api.ts'
 import { listAgents } from './tasks-api.ts'
+import type { Translate } from './texts.ts'
 
 /** Where tasks can run, and with what. */
 export interface TaskPlaces {

@@ -1,4 +1,3 @@
-import type { Translate } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
 import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useId, useState } from 'react'
@@ -8,6 +7,7 @@ import { removedFolder, TargetFields, type TaskPlaces } from './target-fields.ts
 import { momentWords, ownTimezone } from './task-words.ts'
 import type { Task, TaskDraft, TaskPreview } from './tasks-api.ts'
 import { askTasks } from './tasks-api.ts'
+import type { Translate } from './texts.ts'
 
 interface TaskFormProps {
   t: Translate

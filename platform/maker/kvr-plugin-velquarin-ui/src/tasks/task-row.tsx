@@ -1,4 +1,4 @@
-import type { SlotProps, Translate } from '@kestrove-ai/kvr-client'
+import type { SlotProps } from '@kestrove-ai/kvr-client'
 import { Button, IconButton, Menu, named } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
 import { memo, useId, useState } from 'react'
@@ -9,6 +9,7 @@ import { RunLine, TaskRuns } from './task-runs.tsx'
 import { momentWords, scheduleWords } from './task-words.ts'
 import type { Task } from './tasks-api.ts'
 import { askTasks, startRun } from './tasks-api.ts'
+import type { Translate } from './texts.ts'
 
 interface TaskRowProps extends Pick<SlotProps, 'useSessionStatus'> {
   t: Translate

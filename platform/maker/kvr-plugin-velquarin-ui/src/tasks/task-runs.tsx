@@ -1,9 +1,10 @@
-import type { SlotProps, Translate } from '@kestrove-ai/kvr-client'
+import type { SlotProps } from '@kestrove-ai/kvr-client'
 import { Button, Spinner, StateDot } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useState } from 'react'
 import { momentWords } from './task-words.ts'
 import type { TaskRun } from './tasks-api.ts'
 import { listRuns } from './tasks-api.ts'
+import type { Translate } from './texts.ts'
 
 interface RunProps extends Pick<SlotProps, 'useSessionStatus'> {
   t: Translate

@@ -1,9 +1,13 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { language } from '../pages/language.ts'
 import type { TaskSchedule } from './tasks-api.ts'
+import type { Texts } from './texts.ts'
+
+/** What is needed to say when something runs. */
+export type ScheduleTexts = Pick<Texts, 'hourly' | 'daily' | 'weekdays' | 'weekly' | 'monthly' | 'every' | 'day'>
 
 /** When a task runs, such as "Every 2 weeks · Mon, Wed · 09:00". */
-export function scheduleWords(t: Translate, schedule: TaskSchedule): string {
+export function scheduleWords(t: Translate<ScheduleTexts>, schedule: TaskSchedule): string {
   const { kind, customUnit, dayOfMonth, time, timezone } = schedule
   const isHourly = kind === 'hourly'
   const hasWeekdays = kind === 'weekly' || customUnit === 'weeks'
@@ -46,7 +50,7 @@ export function ownTimezone(): string {
 
 const DAILY = { days: 'daily', weeks: 'weekly', months: 'monthly' }
 
-function rhythmWords(t: Translate, { kind, customUnit, interval }: TaskSchedule): string {
+function rhythmWords(t: Translate<ScheduleTexts>, { kind, customUnit, interval }: TaskSchedule): string {
   if (kind !== 'hourly' && kind !== 'custom') return t(kind)
   const units = kind === 'hourly' ? 'hours' : (customUnit ?? 'days')
   if (interval === 1) return t(units === 'hours' ? 'hourly' : DAILY[units])

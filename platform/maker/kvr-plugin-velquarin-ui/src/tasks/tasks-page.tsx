@@ -13,7 +13,7 @@ import { TaskRow } from './task-row.tsx'
 import css from './tasks.css?inline'
 import type { Task } from './tasks-api.ts'
 import { askTasks, listTasks } from './tasks-api.ts'
-import { tasksTexts } from './texts.ts'
+import { type Texts, tasksTexts } from './texts.ts'
 
 installStyles('kvr-plugin-velquarin-ui', 'tasks', css)
 
@@ -38,7 +38,7 @@ export const tasks: Page = {
 
 const REFRESH_MS = 3000
 
-interface Props extends PanelProps {
+interface Props extends PanelProps<Texts> {
   openSession: (id: string) => void
   /** Lets an agent talk with the user about a new task. */
   plan: (prompt: string) => Promise<void>

@@ -1,6 +1,10 @@
-export const workspaceTasksTexts = {
+import type { Language } from '@kestrove-ai/kvr-client-locale'
+
+const en = { tasks: 'These tasks work in it, and fail once it is deleted:' }
+
+export const workspaceTasksTexts: Record<Language, typeof en> = {
   zh: { tasks: '以下任务在此工作区中运行，删除后将无法执行：' },
-  en: { tasks: 'These tasks work in it, and fail once it is deleted:' },
+  en,
   ja: { tasks: '次のタスクはこのワークスペースで実行されるため、削除すると失敗します：' },
   es: { tasks: 'Estas tareas trabajan en él y fallarán cuando se elimine:' },
   fr: { tasks: 'Ces tâches s’y exécutent et échoueront une fois qu’il sera supprimé\u00a0:' },

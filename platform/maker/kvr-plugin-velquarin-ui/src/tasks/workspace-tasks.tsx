@@ -17,7 +17,7 @@ export function nameTasksOfWorkspace(ctx: PageContext): void {
   )
 }
 
-export function WorkspaceTasks({ path, t }: Pick<SlotProps, 't'> & { path: string }) {
+export function WorkspaceTasks({ path, t }: Pick<SlotProps<typeof workspaceTasksTexts.en>, 't'> & { path: string }) {
   const [tasks, setTasks] = useState<readonly Task[]>([])
   useEffect(() => {
     const reading = new AbortController()
