@@ -2,7 +2,7 @@ import path from 'node:path'
 import { VelquarinSiteGitClient } from 'kvr-plugin-velquarin-provider'
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { expect, onTestFinished, vi } from 'vitest'
-import { machine, patience, startScreen } from './desktop.ts'
+import { type Desktop, machine, patience, startScreen } from './desktop.ts'
 
 /** The application with a copy of a site of the cloud, "tea", and an account that may do everything with it. */
 export async function startWithSite(environment: NodeJS.ProcessEnv = {}) {
@@ -42,11 +42,22 @@ export async function startWithSite(environment: NodeJS.ProcessEnv = {}) {
   const copy = await ask('/api/velquarin-local-sites', { ...clone, parentDir: home })
   expect(copy).toMatchObject({ status: 'cloned', site: { root } })
 
-  /** Waits until the page says so. */
-  const says = (words: string) =>
+  /** Begins anew in the same home. */
+  let last = desktop
+  const restart = async () => {
+    await last.stop()
+    last = await start()
+    await last.healthy()
+    return { desktop: last, says: saysIn(last) }
+  }
+  return { desktop, restart, services, cloud, root, site, told, says: saysIn(desktop) }
+}
+
+/** Waits until the page says so. */
+function saysIn(desktop: Desktop) {
+  return (words: string) =>
     vi.waitFor(async () => {
       const text = await desktop.run(({ page }) => page()!.runScript<string>('document.body.innerText'))
       expect(text).toContain(words)
     }, patience)
-  return { desktop, root, site, told, says }
 }

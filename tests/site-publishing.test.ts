@@ -1,22 +1,76 @@
-import { expect, test } from 'vitest'
-import { hasScreen, press } from './desktop.ts'
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { setTimeout } from 'node:timers/promises'
+import { expect, onTestFinished, test } from 'vitest'
+import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
+import { gitIn } from '../src/sites/git/test-git.ts'
+import { type Desktop, hasScreen, press } from './desktop.ts'
 import { startWithSite } from './desktop-site.ts'
 
+/** For visitors at home, in place of those abroad: their site needs no domain. */
+async function publishAtHome(desktop: Desktop, says: (words: string) => Promise<void>): Promise<void> {
+  await press(desktop, 'Sites')
+  await says('Not online yet')
+  await press(desktop, 'Publish: tea')
+  await says('Where are your customers?')
+  const boxes = `for (const box of document.querySelectorAll('[type="checkbox"]')) box.click()`
+  await desktop.run(({ page }, script) => page()!.runScript(script), boxes)
+  await press(desktop, 'Save and publish', '[role="dialog"]')
+  await says('Building the website.')
+}
+
+/** The host believes only in what it has seen begin, and looks every five seconds. */
+async function finishBuild(told: string[]): Promise<void> {
+  await setTimeout(6000)
+  const [build] = /http\S+\//.exec(told.findLast((line) => line.includes('is being built'))!)!
+  await fetch(`${build}SUCCESS`)
+}
+
 test.runIf(hasScreen)(
-  'a site of the cloud is published from the page, and its build followed to the end',
+  'the first click asks where a site goes, and the next one brings a change there, which it saves on the way',
   async () => {
-    const { desktop, told, says } = await startWithSite()
-    await press(desktop, 'Sites')
-    await press(desktop, 'More: tea')
-    await press(desktop, 'Publish')
-    await press(desktop, 'Publish', '[aria-label="In mainland China"]')
-    await says('Waiting for its turn…')
-    await says('Being built…')
-    const [build] = /http\S+\//.exec(told.at(-1)!)!
-    await fetch(`${build}SUCCESS`)
-    await says('Published.')
-    await says('Visit')
+    const endpoint = await scriptedEndpoint()
+    onTestFinished(() => void endpoint.close())
+    endpoint.answer(() => ({ text: ['新增首页'] }))
+    const model = { KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }
+    const { desktop, root, told, says } = await startWithSite(model)
+    await publishAtHome(desktop, says)
+    await finishBuild(told)
+    await says('Your website is online.')
+    await press(desktop, 'Close', '[role="dialog"]')
+
+    writeFileSync(path.join(root, 'index.html'), 'mine\n')
+    await desktop.run(({ page }) => page()!.runScript(`window.dispatchEvent(new Event('focus'))`))
+    await says('Changes not published')
+    await press(desktop, 'Save and publish: tea')
+    await says('Building the website.')
+    expect(await desktop.run(({ page }) => page()!.runScript(`!document.querySelector('[role="dialog"]')`))).toBe(true)
+    await finishBuild(told)
+    await says('Published here')
+    expect(gitIn(root)('log', '-1', '--format=%s %D')).toMatch(/^新增首页 HEAD -> master, origin\/master/)
+    expect(told.filter((line) => line.includes('is being built'))).toHaveLength(2)
     expect(await desktop.run(({ ctx }) => ctx.tools.get('site_git')?.name)).toBe('site_git')
+  },
+  90_000,
+)
+
+test.runIf(hasScreen)(
+  'a site that was being built when the application ended gets online, and is so without a network, too',
+  async () => {
+    const { desktop, restart, services, told, says } = await startWithSite()
+    await publishAtHome(desktop, says)
+
+    const second = await restart()
+    await press(second.desktop, 'Sites')
+    await second.says('Building the website.')
+    await finishBuild(told)
+    await second.says('Online')
+
+    await services.close()
+    const third = await restart()
+    await press(third.desktop, 'Sites')
+    await third.says('Online')
+    await third.says('/published/')
   },
   90_000,
 )

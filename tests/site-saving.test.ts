@@ -18,7 +18,7 @@ test.runIf(hasScreen)(
     await press(desktop, 'Sites')
     await press(desktop, 'More: tea')
     await press(desktop, 'Save to the cloud')
-    await says('Saved to the cloud. The website changes when you publish it.')
+    await says('Saved to the cloud.')
     const git = gitIn(root)
     expect(git('log', '-1', '--format=%s %D')).toMatch(/^新增首页 HEAD -> master, origin\/master/)
     expect(git('status', '--short')).toBe('')
