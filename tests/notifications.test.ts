@@ -1,6 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
+import { startSite } from '../src/browser/test-site.ts'
 import { type Desktop, hasScreen, machine, patience, startScreen } from './desktop.ts'
+
+const site = startSite({ '/': '<h1>Prices</h1>' })
 
 const write = (desktop: Desktop, text: string) =>
   desktop.run(async ({ ctx }, words) => {
@@ -24,6 +27,13 @@ const press = (text: string) =>
 
 const isInFront = (desktop: Desktop, wanted: boolean) =>
   vi.waitFor(async () => expect(await desktop.run(({ windows }) => windows()[0]!.focused)).toBe(wanted), patience)
+
+/** As from the tray's menu. */
+const show = (desktop: Desktop, sessionId: string) =>
+  desktop.run(
+    ({ page }, id) => page()!.send('desktop.tray-conversations.action', { type: 'open-session', sessionId: id }),
+    sessionId,
+  )
 
 /** What the conversation itself asks. */
 const asked = (desktop: Desktop) =>
@@ -97,10 +107,66 @@ test.runIf(hasScreen)('a conversation that the user opens asks by itself, and no
   // What the card says that the window finds when it comes to the front is over too.
   await vi.waitFor(async () => expect(await waiting()).toEqual(['Green', 'Black']), patience)
   await cardSays(desktop, 'echo White')
-  // As from the tray's menu.
-  await desktop.run(({ page }) =>
-    page()!.send('desktop.tray-conversations.action', { type: 'open-session', sessionId: 'White' }),
-  )
+  await show(desktop, 'White')
   await vi.waitFor(async () => expect(await waiting()).toEqual(['Green', 'Black', 'White']), patience)
   expect(await inCard(desktop, 'document.body.innerText')).toBeUndefined()
 })
+
+test.runIf(hasScreen)(
+  'an agent that waits is marked from the first moment: by a card, then there, then on a page',
+  async () => {
+    const url = `${site.origin}/`
+    const endpoint = await scriptedEndpoint(
+      { calls: [{ name: 'ask_user', input: { questions: [{ question: 'With milk?' }] } }] },
+      { calls: [{ name: 'browser_open', input: { url } }] },
+      { text: ['Well'], hang: true },
+    )
+    onTestFinished(() => endpoint.close())
+    const screen = { DISPLAY: await startScreen(), TABWRIGHT_COMMAND: 'no-such-tool' }
+    const desktop = await machine({ KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', ...screen }).start()
+    await desktop.healthy()
+    await isInFront(desktop, true)
+    await desktop.run(({ windows }) => windows()[0]!.minimize())
+    await isInFront(desktop, false)
+    const inPage = <T>(script: string) => desktop.run(({ page }, text) => page()!.runScript<T>(text), script)
+    const rows = `[...document.querySelectorAll('[role=treeitem]')].map((row) => row.innerText).join()`
+    const isMarked = (words: string) => vi.waitFor(async () => expect(await inPage(rows)).toContain(words), patience)
+
+    await write(desktop, `Look at ${url}`)
+    await cardSays(desktop, 'Your Answer Is Needed')
+    expect(await asked(desktop)).toEqual([])
+    await isMarked('Waiting for answer')
+    await inCard(desktop, press('Open Velquarin'))
+    await vi.waitFor(async () => expect(await asked(desktop)).toEqual(['question']), patience)
+    await isMarked('Waiting for answer')
+    await show(desktop, 'talk')
+    await desktop.run(({ ctx }) => {
+      const [request] = ctx.userRequests.pending('talk')
+      ctx.userRequests.answer('talk', request!.id, { kind: 'question', answers: { 1: ['Yes'] } })
+    })
+
+    // The agent has no step to take there yet when the user clicks into its page.
+    await vi.waitFor(() => expect(endpoint.requests).toHaveLength(3), patience)
+    await isMarked('Running')
+    await vi.waitFor(async () => {
+      const place = await inPage<DOMRect>(
+        `document.querySelector('.kvr-browser-page')?.getBoundingClientRect().toJSON()`,
+      )
+      expect(place?.width).toBeGreaterThan(0)
+      await desktop.run(
+        async ({ page }, x, y) => {
+          const { debugger: input } = page()!
+          await input.attach()
+          for (const type of ['mousePressed', 'mouseReleased'])
+            await input.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
+          input.detach()
+        },
+        place.x + 50,
+        place.y + 50,
+      )
+      expect(await inPage(rows)).toContain('Waiting for approval')
+    }, patience)
+    await inPage(`document.querySelector('.kvr-browser-control button').click()`)
+    await isMarked('Running')
+  },
+)
