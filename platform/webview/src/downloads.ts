@@ -21,14 +21,21 @@ let waitingRoom: string | undefined
 export function watchDownloads(browser: Browser, browserContextId: string | undefined) {
   const contexts = watched.get(browser) ?? new Set()
   if (contexts.has(browserContextId)) return
-  if (!contexts.size) listen(browser, contexts)
+  if (!watched.has(browser)) listen(browser, contexts)
   watched.set(browser, contexts.add(browserContextId))
   const place = { behavior: 'allowAndName', downloadPath: folder(), eventsEnabled: true }
   browser.tell('Browser.setDownloadBehavior', { ...place, browserContextId })
 }
 
+/** The storage context has gone, and its downloads with it. */
+export function forgetDownloads(browser: Browser, browserContextId: string) {
+  watched.get(browser)?.delete(browserContextId)
+}
+
 function listen(browser: Browser, contexts: Set<string | undefined>) {
   const running = new Map<string, (error?: Error) => void>()
+  /** Nobody wants them, and the browser hasn't said yet that they have ended. */
+  const unwanted = new Set<string>()
   const progress = new Map<string, Emitter<{ moved: [received: number, total: number | undefined] }>>()
   browser.on('Browser.downloadWillBegin', ({ frameId, guid, url, suggestedFilename }) => {
     const page = [...pages].find(({ frames }) => frames.find(frameId))
@@ -37,6 +44,7 @@ function listen(browser: Browser, contexts: Set<string | undefined>) {
     finished.catch(() => undefined)
     const cancel = () => {
       for (const browserContextId of contexts) browser.tell('Browser.cancelDownload', { guid, browserContextId })
+      if (running.has(guid)) unwanted.add(guid)
       running.get(guid)?.(new Error('The download was cancelled'))
     }
     const releases = page ? [page.once('destroyed', cancel)] : []
@@ -48,7 +56,7 @@ function listen(browser: Browser, contexts: Set<string | undefined>) {
       for (const release of releases) release()
       if (error) {
         reject(error)
-        void rm(arrived, { force: true }).catch(() => undefined)
+        remove(guid)
       } else resolve()
     })
     const download: Download = {
@@ -77,10 +85,16 @@ function listen(browser: Browser, contexts: Set<string | undefined>) {
     else cancel()
   })
   browser.on('Browser.downloadProgress', ({ guid, state, receivedBytes, totalBytes }) => {
+    // A small one may have come before the browser heard of that.
+    if (state !== 'inProgress' && unwanted.delete(guid)) remove(guid)
     progress.get(guid)?.emit('moved', [receivedBytes, totalBytes || undefined])
     if (state === 'completed') running.get(guid)?.()
     else if (state === 'canceled') running.get(guid)?.(new Error('The download has failed'))
   })
+}
+
+function remove(guid: string) {
+  void rm(path.join(folder(), guid), { force: true }).catch(() => undefined)
 }
 
 function folder(): string {

@@ -2,6 +2,7 @@ import type { Browser } from './browser/browser.ts'
 import type { ProtocolSession } from './browser/protocol.ts'
 import type { Cookie, PageRequest, Release, RequestOutcome, Session } from './contract.ts'
 import { CookieJar } from './cookies.ts'
+import { forgetDownloads } from './downloads.ts'
 import type { SchemeHandler } from './page/answer.ts'
 import type { DesktopPage } from './page/page.ts'
 import { privateScheme, SUBSTITUTE_PATTERN } from './page/private-address.ts'
@@ -171,7 +172,10 @@ export class StorageSession implements Session {
     if (context) {
       this.permissions.forget()
       this.#forgotten = Promise.all([context.browser, context.id])
-        .then(([browser, browserContextId]) => browser.send('Target.disposeBrowserContext', { browserContextId }))
+        .then(async ([browser, browserContextId]) => {
+          await browser.send('Target.disposeBrowserContext', { browserContextId })
+          forgetDownloads(browser, browserContextId)
+        })
         // A browser that has ended has forgotten it by itself.
         .catch(() => undefined)
     }

@@ -74,7 +74,7 @@ export class ChildView implements View {
     const opening = storage.browser().then(async (browser) => {
       const context = await storage.context()
       watchDownloads(browser, context)
-      return await browser.openWindow(context)
+      return await browser.openWindow(context, true)
     })
     this.page = new DesktopPage(opening, storage)
     this.page.entered = (session) => {

@@ -24,8 +24,11 @@ export interface OpenedWindow extends OpenedPage {
 
 export interface Browser extends ProtocolSession {
   headless: boolean
-  /** Out of sight. One in a storage context of its own has the browser's controls, so it must stay there. */
-  openWindow(browserContextId?: string): Promise<OpenedWindow>
+  /**
+   * Out of sight. One in a storage context of its own, or that `staysHidden`, has the browser's controls, so it must stay
+   * there. For the others a second browser starts, which asks this one and ends.
+   */
+  openWindow(browserContextId?: string, staysHidden?: boolean): Promise<OpenedWindow>
   /** For questions that only a page can answer. Nobody sees this one, and it is gone afterwards. */
   withHiddenPage<Value>(work: (session: ProtocolSession) => Promise<Value>): Promise<Value>
   /** To be awaited before a window closes: the browser ends with its last one, and the application may go on. */
@@ -188,13 +191,13 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   return {
     ...protocol,
     headless: running.headless,
-    openWindow: async (browserContextId) => {
+    openWindow: async (browserContextId, staysHidden = false) => {
       if (spare && !browserContextId) {
         const first = spare
         spare = undefined
         return { ...(await first), isFirstEver: running.isNew }
       }
-      if (!running.headless && !browserContextId) return await openWindow(running.open)
+      if (!running.headless && !browserContextId && !staysHidden) return await openWindow(running.open)
       return await openUnseen(browserContextId)
     },
     withHiddenPage: async (work) => {

@@ -3,6 +3,9 @@ import { fromBrowser } from './private-address.ts'
 /** Nothing lies there: a page that begins to go there is only asked whether it may go. */
 const NOWHERE = 'nowhere://page/'
 
+/** A page that goes on to another document each time stays open. */
+const MOST_ATTEMPTS = 5
+
 /** Whether a page may go, to another document or for good. */
 export class Departure {
   /** The main frame leaves its document for another one, so the page isn't closing. */
@@ -13,12 +16,13 @@ export class Departure {
 
   /** Asks the page whether it may close, and its user where it wants that. */
   async ask(load: (url: string) => Promise<void>): Promise<boolean> {
-    const { promise, resolve } = Promise.withResolvers<boolean>()
-    this.#answerClosing = resolve
-    await load(NOWHERE)
-    // Where nothing was asked for, another load has overtaken this one.
-    resolve(false)
-    return await promise
+    let answer: boolean | undefined
+    this.#answerClosing = (agrees) => {
+      answer = agrees
+    }
+    // Another load may overtake this one, such as that of a link to a file, which leaves the page where it is.
+    for (let attempt = 1; answer === undefined && attempt <= MOST_ATTEMPTS; attempt += 1) await load(NOWHERE)
+    return answer ?? false
   }
 
   /** Whether another document may be fetched in the place of this one, also when the user has to be asked. */
