@@ -144,10 +144,11 @@ export class AgentBrowserSession {
   }
 
   /** Closes for an agent: what was entered there unsaved is the user's to give up. Answers whether they have. */
-  async leave(): Promise<boolean> {
+  async leave(signal?: AbortSignal): Promise<boolean> {
     const place = this.#place
     const leaves = !place || this.state.crashed || (await mayClose(place.view.page, () => place.content.isAsking))
-    if (leaves) this.close()
+    // Whoever gives it up meanwhile may have done so to keep the page.
+    if (leaves && !signal?.aborted) this.close()
     return leaves
   }
 

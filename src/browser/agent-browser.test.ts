@@ -189,6 +189,20 @@ test('a page with something unsaved is left only when its user agrees, and its a
   browser.setOwner(id, 'human', 'one')
   expect(await browser.leave(id, 'one')).toBe(false)
   browser.setOwner(id, 'agent', 'one')
+  const isAsked = Promise.withResolvers<void>()
+  const answer = Promise.withResolvers<{ response: number }>()
+  ask.mockImplementationOnce(() => {
+    isAsked.resolve()
+    return answer.promise
+  })
+  const stop = new AbortController()
+  const leaving = browser.leave(id, 'one', stop.signal)
+  await isAsked.promise
+  stop.abort()
+  await expect(leaving).rejects.toThrow('cancelled')
+  answer.resolve({ response: 0 })
+  expect((await browser.snapshot(id, 'one')).title).toBe('Draft')
+  expect(browser.takeQuestions(id, 'one')).toEqual([{ question, answer: 'accepted' }])
 
   ask.mockResolvedValue({ response: 0 })
   await browser.click(id, refsOf(await browser.snapshot(id, 'one'), 'Away')[0]!, 'one')

@@ -138,11 +138,7 @@ export class DesktopAgentBrowserRuntime {
   async leave(id: string, ownerSessionId: string, signal?: AbortSignal): Promise<boolean> {
     if (!this.#sessions.has(id)) return true
     const session = this.#owned(id, ownerSessionId)
-    return await session.queue.run(
-      () => session.leave(),
-      signal,
-      () => session.close(),
-    )
+    return await session.queue.run(() => session.leave(signal), signal)
   }
 
   /** At once, for the user: what hangs may be the reason. */
