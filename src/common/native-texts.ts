@@ -5,27 +5,29 @@ export function desktopLocaleFromLanguageTag(tag: string): DesktopLocale {
   return /^zh(?:$|[-_])/i.test(tag) ? 'zh' : 'en'
 }
 
-const LABELS = {
-  en: {
-    addProfile: () => 'Add Profile…',
-    checkForUpdates: () => 'Check for Updates…',
-    checkingForUpdates: () => 'Checking for Updates…',
-    downloadingUpdate: (version: string) => `Downloading Velquarin ${version}…`,
-    exportDiagnostics: () => 'Export Diagnostics…',
-    openDesktop: (product: string) => `Open ${product}`,
-    openTerminal: () => 'Open KVR Terminal',
-    recent: () => 'Recent',
-    more: () => 'More',
-    newChat: () => 'New Chat',
-    noRecentConversations: () => 'No recent conversations',
-    profile: (name: string) => `Profile: ${name}`,
-    quit: () => 'Quit',
-    switchToAdvanced: () => 'Switch to Advanced Mode',
-    switchToCompatibility: () => 'Switch to Compatibility Mode',
-    unavailableForDesktop: (name: string) => `${name} (Unavailable for Desktop)`,
-    updateAvailableManual: (version: string) => `Download Velquarin ${version}…`,
-    updateReadyOnExit: (version: string) => `Velquarin ${version} Will Install on Quit`,
-  },
+const en = {
+  addProfile: () => 'Add Profile…',
+  checkForUpdates: () => 'Check for Updates…',
+  checkingForUpdates: () => 'Checking for Updates…',
+  downloadingUpdate: (version: string) => `Downloading Velquarin ${version}…`,
+  exportDiagnostics: () => 'Export Diagnostics…',
+  openDesktop: (product: string) => `Open ${product}`,
+  openTerminal: () => 'Open KVR Terminal',
+  recent: () => 'Recent',
+  more: () => 'More',
+  newChat: () => 'New Chat',
+  noRecentConversations: () => 'No recent conversations',
+  profile: (name: string) => `Profile: ${name}`,
+  quit: () => 'Quit',
+  switchToAdvanced: () => 'Switch to Advanced Mode',
+  switchToCompatibility: () => 'Switch to Compatibility Mode',
+  unavailableForDesktop: (name: string) => `${name} (Unavailable for Desktop)`,
+  updateAvailableManual: (version: string) => `Download Velquarin ${version}…`,
+  updateReadyOnExit: (version: string) => `Velquarin ${version} Will Install on Quit`,
+}
+
+const LABELS: Record<DesktopLocale, typeof en> = {
+  en,
   zh: {
     addProfile: () => '添加配置…',
     checkForUpdates: () => '检查更新…',
@@ -46,9 +48,9 @@ const LABELS = {
     updateAvailableManual: (version: string) => `下载 Velquarin ${version}…`,
     updateReadyOnExit: (version: string) => `Velquarin ${version} 将在退出时安装`,
   },
-} as const
+}
 
-export type DesktopTrayLabelKey = keyof (typeof LABELS)['en']
+export type DesktopTrayLabelKey = keyof typeof en
 
 export function desktopTrayLabel(locale: DesktopLocale, key: DesktopTrayLabelKey, value = ''): string {
   return LABELS[locale][key](value)

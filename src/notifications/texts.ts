@@ -21,20 +21,22 @@ export const NOTIFICATION_COPY: Record<DesktopLocale, Record<NotificationEntry, 
   },
 }
 
-export const ATTENTION_COPY = {
-  en: {
-    replyPlaceholder: 'Type a reply…',
-    replySubmit: 'Send',
-    open: 'Open Velquarin',
-    allow: 'Allow once',
-    reject: 'Reject',
-    approvalTitle: 'Permission Required',
-    approvalFallback: 'An operation needs your decision.',
-    questionTitle: 'Your Answer Is Needed',
-    questionBody: 'The task is waiting for your answer in Velquarin.',
-    blockedTitle: 'Your Attention Is Needed',
-    blockedBody: 'The task is paused and needs your attention in Velquarin.',
-  },
+const en = {
+  replyPlaceholder: 'Type a reply…',
+  replySubmit: 'Send',
+  open: 'Open Velquarin',
+  allow: 'Allow once',
+  reject: 'Reject',
+  approvalTitle: 'Permission Required',
+  approvalFallback: 'An operation needs your decision.',
+  questionTitle: 'Your Answer Is Needed',
+  questionBody: 'The task is waiting for your answer in Velquarin.',
+  blockedTitle: 'Your Attention Is Needed',
+  blockedBody: 'The task is paused and needs your attention in Velquarin.',
+}
+
+export const ATTENTION_COPY: Record<DesktopLocale, typeof en> = {
+  en,
   zh: {
     replyPlaceholder: '输入回复…',
     replySubmit: '发送',

@@ -1,53 +1,37 @@
-import type { MessageBoxOptions } from 'desktop-webview'
 import type { DesktopLocale } from '../common/native-texts.ts'
 
-interface RecoveryTexts {
-  title: string
-  plugins: string
-  diagnostics: string
-  disabledSuccess: string
+const en = {
+  title: 'Velquarin Recovery',
+  plugins: 'Temporarily disable a plugin',
+  diagnostics: 'Diagnostics',
+  disabledSuccess: 'The plugin is now marked disabled. Restart Desktop to apply the change.',
   /** While an install waits for its verdict. */
-  disabledPending: string
-  rollbackSuccess: string
-  retrySuccess: string
-  diagnosticsRequired: string
-  profileChosen: string
-  restored: { title: string; body: string }
+  disabledPending:
+    'The plugin is now marked disabled. Choose whether to retry the protected installation or restore its pre-install configuration.',
+  rollbackSuccess: 'The pre-install configuration was restored. Restart Desktop to continue.',
+  retrySuccess: 'One startup retry was authorized. Restart Desktop to continue.',
+  diagnosticsRequired: 'Diagnostics were not saved, so configuration recovery was not started.',
+  profileChosen: 'Profile selection saved. Restart Velquarin to apply it.',
+  restored: {
+    title: 'Profile restored',
+    body: 'The last successful Profile and configuration were restored. Restart Velquarin to continue.',
+  },
   /** These go before paths. */
-  filesSetAside: string
-  fileSetAside: string
-  backup: string
-  confirmDisableAll: MessageBoxOptions
+  filesSetAside: 'Files that had been changed meanwhile were set aside:',
+  fileSetAside: 'The next start does without this file. It is kept as:',
+  backup: 'The former configuration is kept in:',
+  confirmDisableAll: {
+    title: 'Confirm plugin recovery',
+    message: 'Back up and persistently disable third-party plugins?',
+    detail:
+      'The custom Profile patch will be backed up and removed. Installed files, sessions, accounts and workspaces will not be deleted.',
+    buttons: ['Cancel', 'Confirm recovery'],
+  },
 }
 
 /** What the recovery window says by itself; its page has the rest. */
-export const RECOVERY_TEXTS: Record<DesktopLocale, RecoveryTexts> = {
-  en: {
-    title: 'Velquarin Recovery',
-    plugins: 'Temporarily disable a plugin',
-    diagnostics: 'Diagnostics',
-    disabledSuccess: 'The plugin is now marked disabled. Restart Desktop to apply the change.',
-    disabledPending:
-      'The plugin is now marked disabled. Choose whether to retry the protected installation or restore its pre-install configuration.',
-    rollbackSuccess: 'The pre-install configuration was restored. Restart Desktop to continue.',
-    retrySuccess: 'One startup retry was authorized. Restart Desktop to continue.',
-    diagnosticsRequired: 'Diagnostics were not saved, so configuration recovery was not started.',
-    profileChosen: 'Profile selection saved. Restart Velquarin to apply it.',
-    restored: {
-      title: 'Profile restored',
-      body: 'The last successful Profile and configuration were restored. Restart Velquarin to continue.',
-    },
-    filesSetAside: 'Files that had been changed meanwhile were set aside:',
-    fileSetAside: 'The next start does without this file. It is kept as:',
-    backup: 'The former configuration is kept in:',
-    confirmDisableAll: {
-      title: 'Confirm plugin recovery',
-      message: 'Back up and persistently disable third-party plugins?',
-      detail:
-        'The custom Profile patch will be backed up and removed. Installed files, sessions, accounts and workspaces will not be deleted.',
-      buttons: ['Cancel', 'Confirm recovery'],
-    },
-  },
+export const RECOVERY_TEXTS: Record<DesktopLocale, typeof en> = {
+  en,
   zh: {
     title: 'Velquarin 恢复',
     plugins: '暂时禁用插件',
