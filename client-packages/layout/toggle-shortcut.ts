@@ -1,11 +1,11 @@
 import type { Shortcut, Translate } from '@kestrove-ai/kvr-client'
-import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
 import type { Layout } from '@kestrove-ai/kvr-client-ui-layout/client'
 
 /** The name of the open drawer among the modals of the page. */
 export const SIDEBAR_MODAL = 'sidebar'
 
-export const commandLabels: Dictionaries = {
+export const commandLabels: Record<Language, { toggle: string }> = {
   zh: { toggle: '展开／收起左侧栏' },
   en: { toggle: 'Toggle left sidebar' },
   ja: { toggle: '左サイドバーを切り替え' },
@@ -19,7 +19,7 @@ export const commandLabels: Dictionaries = {
 const DESKTOP = { code: 'KeyB', modifiers: ['primary'] } as const
 const WEB = { code: 'KeyB', modifiers: ['primary', 'alt'] } as const
 
-export function toggleShortcut(t: Translate, layout: Pick<Layout, 'toggleSidebar'>): Shortcut {
+export function toggleShortcut(t: Translate<{ toggle: string }>, layout: Pick<Layout, 'toggleSidebar'>): Shortcut {
   return {
     id: 'sidebar.left.toggle',
     label: () => t('toggle'),

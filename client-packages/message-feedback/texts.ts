@@ -1,4 +1,4 @@
-import type { Dictionaries } from '@kestrove-ai/kvr-client-locale'
+import type { Language } from '@kestrove-ai/kvr-client-locale'
 
 export const NS = 'feedback'
 
@@ -198,4 +198,4 @@ const pt: Texts = {
   'error.account': 'Para enviar feedback é preciso entrar em uma conta',
 }
 
-export const dictionaries = { zh, en, ja, es, fr, de, ru, pt } satisfies Dictionaries
+export const dictionaries: Record<Language, Texts> = { zh, en, ja, es, fr, de, ru, pt }

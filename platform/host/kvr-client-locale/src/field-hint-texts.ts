@@ -1,17 +1,17 @@
 import type { Language } from './languages.ts'
 
-interface FieldHints {
-  missing: string
-  email: string
-  address: string
-  pattern: string
-  short: string
-  low: string
-  high: string
-  number: string
+const en = {
+  missing: 'Please fill in this field.',
+  email: 'Please enter an e-mail address.',
+  address: 'Please enter a whole address that begins with https://.',
+  pattern: 'Please enter {what}.',
+  short: 'Please enter at least {n} characters.',
+  low: 'Please enter {n} or more.',
+  high: 'Please enter {n} or less.',
+  number: 'Please enter a number.',
 }
 
-export const fieldHints: Record<Language, FieldHints> = {
+export const fieldHints: Record<Language, typeof en> = {
   zh: {
     missing: '请填写此项。',
     email: '请输入正确的邮箱地址。',
@@ -22,16 +22,7 @@ export const fieldHints: Record<Language, FieldHints> = {
     high: '请输入不大于 {n} 的数字。',
     number: '请输入有效的数字。',
   },
-  en: {
-    missing: 'Please fill in this field.',
-    email: 'Please enter an e-mail address.',
-    address: 'Please enter a whole address that begins with https://.',
-    pattern: 'Please enter {what}.',
-    short: 'Please enter at least {n} characters.',
-    low: 'Please enter {n} or more.',
-    high: 'Please enter {n} or less.',
-    number: 'Please enter a number.',
-  },
+  en,
   ja: {
     missing: 'この項目を入力してください。',
     email: 'メールアドレスを入力してください。',

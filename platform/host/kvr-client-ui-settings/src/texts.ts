@@ -1,5 +1,6 @@
+import type { Language } from '@kestrove-ai/kvr-client-locale'
 import { de } from './texts/de.ts'
-import { en } from './texts/en.ts'
+import { en, type Texts } from './texts/en.ts'
 import { es } from './texts/es.ts'
 import { fr } from './texts/fr.ts'
 import { ja } from './texts/ja.ts'
@@ -7,4 +8,4 @@ import { pt } from './texts/pt.ts'
 import { ru } from './texts/ru.ts'
 import { zh } from './texts/zh.ts'
 
-export const texts = { zh, en, ja, es, fr, de, ru, pt }
+export const texts: Record<Language, Texts> = { zh, en, ja, es, fr, de, ru, pt }

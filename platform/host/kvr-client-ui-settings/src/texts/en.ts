@@ -54,4 +54,4 @@ export const en = {
   'language.system': 'System',
 }
 
-export type Texts = Record<keyof typeof en, string>
+export type Texts = typeof en
