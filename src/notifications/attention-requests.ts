@@ -34,7 +34,7 @@ export function askOnCards(ctx: Context, { runtime, settings, tasks }: Attention
 
   ctx.on(
     'approval/request',
-    async ({ agent, toolName, displayReason, detail, signal }, next) => {
+    async ({ agent, toolName, displayReason, detail, isForGood, signal }, next) => {
       const { enabled, notifyOnApprovalRequest } = settings()
       if (!enabled || !notifyOnApprovalRequest || tasks.ownsApproval(agent?.id ?? '')) return next()
       const copy = ATTENTION_COPY[runtime.locale]
@@ -49,8 +49,9 @@ export function askOnCards(ctx: Context, { runtime, settings, tasks }: Attention
         key: `approval:${cards}`,
         title: copy.approvalTitle,
         body,
-        // The user can't allow here what the card has no room for. Its page looks again at what can be seen.
-        actions: decisions(runtime, isShown),
+        // The user can't allow here what the card has no room for, or more than once. Its page looks again at what can
+        // be seen.
+        actions: decisions(runtime, isShown && !isForGood),
         timeoutMs: APPROVAL_CARD_TIMEOUT_MS,
         isAwaited: true,
         conversation: conversationOf(agent),

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import type {} from '@kestrove-ai/kvr-connection'
-import type { UserAnswer, UserRequest, UserRequests } from '@kestrove-ai/kvr-session'
+import type { ApprovalDecision, UserAnswer, UserRequest, UserRequests } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { covers } from './allowances.ts'
 
@@ -50,10 +50,11 @@ export class RequestDesk implements UserRequests {
     const entry = this.#open.get(requestId)
     if (entry?.sessionId !== sessionId || entry.request.kind !== answer.kind) return
     entry.resolve(answer)
-    if (answer.kind !== 'approval' || answer.decision !== 'allowed-for-conversation') return
+    if (answer.kind !== 'approval') return
     // What waits beside it was asked before the user said so.
     for (const other of this.#open.values()) {
-      if (other.sessionId === sessionId && isCovered(other.request, entry.request)) other.resolve(answer)
+      if (other.sessionId === sessionId && isAnswered(other.request, entry.request, answer.decision))
+        other.resolve(answer)
     }
   }
 
@@ -93,7 +94,10 @@ export function conversationOf(ctx: Context, { session }: Pick<Agent, 'session'>
   return header.id
 }
 
-function isCovered(one: UserRequest, allowed: UserRequest): boolean {
-  if (one.kind !== 'approval' || allowed.kind !== 'approval' || !one.covers || !allowed.covers) return false
-  return covers(allowed.covers, one.covers)
+/** Whether what the user has decided about one request says enough about the other. */
+function isAnswered(other: UserRequest, decided: UserRequest, decision: ApprovalDecision): boolean {
+  if (other.kind !== 'approval' || decided.kind !== 'approval' || decision === 'rejected') return false
+  if (decided.isForGood) return other.isForGood === true && other.displayReason.en === decided.displayReason.en
+  if (decision !== 'allowed-for-conversation' || !other.covers || !decided.covers) return false
+  return covers(decided.covers, other.covers)
 }

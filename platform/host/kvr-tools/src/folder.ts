@@ -9,6 +9,7 @@ import { changedLines } from './changed-lines.ts'
 import { becomesCommand, installScripts, repositoryAround } from './command-files.ts'
 import type { TextFile } from './text-file.ts'
 import type { Permission, ToolCall } from './tool.ts'
+import type { ChangePermission } from './tools-service.ts'
 import { assertUsableName } from './usable-name.ts'
 
 /** More than this nobody reads before he decides. */
@@ -22,6 +23,10 @@ export type Rewrite = (target: string) => Promise<{ before?: TextFile; after: st
 interface Change {
   file: string
   rewrite: Rewrite
+}
+
+interface JudgedChange extends Partial<ChangePermission> {
+  target: string
 }
 
 /** The folder in which a call works: the agent's own, else the user's home. */
@@ -46,8 +51,10 @@ export async function placeToChange(ctx: Context, call: Caller, file: string): P
 
 /** The same as `readablePath` for a file that a call may change. */
 export async function writablePath(ctx: Context, call: Caller, change: Change): Promise<string> {
-  const { target, permission } = await changeOf(ctx, call, change)
-  return allowedTarget(call, target, permission)
+  const { target, permission, keep } = await changeOf(ctx, call, change)
+  const allowed = allowedTarget(call, target, permission)
+  await keep?.()
+  return allowed
 }
 
 export async function permissionToChange(ctx: Context, call: Caller, change: Change): Promise<Permission | undefined> {
@@ -81,7 +88,7 @@ async function readingOf(ctx: Context, call: Caller, file: string) {
   return { target, permission: { displayReason, detail: target, needs, covers } }
 }
 
-async function changeOf(ctx: Context, call: Caller, { file, rewrite }: Change) {
+async function changeOf(ctx: Context, call: Caller, { file, rewrite }: Change): Promise<JudgedChange> {
   const own = await ownFolder(ctx, call)
   const { target, realFolder, isForeign } = await locate(own ?? homedir(), file)
   if (isForeign) return { target, permission: changeOutside(target) }
@@ -89,6 +96,8 @@ async function changeOf(ctx: Context, call: Caller, { file, rewrite }: Change) {
   const repository = repositoryAround(target)
   if (becomesCommand(target) || repository || (await changesInstallation(target, rewrite)))
     return { target, permission: await changeOfCommands(target, rewrite, repository) }
+  const asked = await ctx.waterfall('files/change', target, rewrite, async () => undefined)
+  if (asked) return { target, ...asked }
   const place = own === undefined ? 'outside' : placeOf(target, realFolder)
   if (place === 'inside') return { target }
   // What programs keep in hidden files can be commands too.

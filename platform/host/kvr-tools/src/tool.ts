@@ -44,6 +44,8 @@ export interface Permission {
   needs?: Allowance
   /** What the user may allow for the whole conversation; without it he is asked each time. */
   covers?: Allowance
+  /** The tool keeps a yes, and doesn't ask again. */
+  isForGood?: boolean
 }
 
 /** What a running call knows of itself. */

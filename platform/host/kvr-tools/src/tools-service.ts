@@ -2,6 +2,7 @@ import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { LlmTool } from '@kestrove-ai/kvr-llm'
 import type { ToolCard, ToolResult } from '@kestrove-ai/kvr-session'
 import type { Awaitable } from '@kestrove-ai/ravlin'
+import type { Rewrite } from './folder.ts'
 import type { CallToken, Permission, Tool, ToolPart } from './tool.ts'
 
 /**
@@ -76,12 +77,25 @@ export interface CompletedCall {
   concludesTurn: boolean
 }
 
+/** What a change of a file needs, for reasons that the tools can't know. */
+export interface ChangePermission {
+  permission: Permission
+  /** Called once the user has allowed it, right before the file changes. */
+  keep(): Promise<void>
+}
+
 declare module '@kestrove-ai/ravlin' {
   interface Services {
     tools: Tools
   }
 
   interface Events {
+    /** An agent wants to change a file. Handlers answer what the user has to allow, or leave that to `next()`. */
+    'files/change': (
+      target: string,
+      rewrite: Rewrite,
+      next: () => Promise<ChangePermission | undefined>,
+    ) => Promise<ChangePermission | undefined>
     /** Another tool was refused for its name, or such a tool has gone. */
     'tools/refused': () => void
     /** Handlers answer what `next()` answers, or fail the call by throwing. */

@@ -15,7 +15,9 @@ interface PermissionCardProps {
 /** What an agent wants to do, and the buttons that decide it. */
 export function PermissionCard({ request, busy, isMeant, decide }: PermissionCardProps) {
   const t = useTexts()
-  const { displayReason, detail, covers } = request
+  const { displayReason, detail, covers, isForGood } = request
+  // A site that has got one page's worth has got all that it wants.
+  const isOnce = covers?.kind !== 'site'
   const beginning = useRef<HTMLElement>(null)
   const end = useRef<HTMLElement>(null)
   const isRead = useSeen(beginning, end)
@@ -35,11 +37,18 @@ export function PermissionCard({ request, busy, isMeant, decide }: PermissionCar
       </pre>
       {covers && <p>{t('request.covers', { what: t(`allowed.${covers.kind}`, { name: legible(covers.name) }) })}</p>}
       <div className="kvr-request-actions">
-        <Button look="primary" disabled={!isRead} aria-disabled={busy} onClick={allow('allowed-once')}>
-          {t('request.allowOnce')}
-        </Button>
+        {isOnce && (
+          <Button look="primary" disabled={!isRead} aria-disabled={busy} onClick={allow('allowed-once')}>
+            {t(isForGood ? 'request.allow' : 'request.allowOnce')}
+          </Button>
+        )}
         {covers && (
-          <Button disabled={!isRead} aria-disabled={busy} onClick={allow('allowed-for-conversation')}>
+          <Button
+            look={isOnce ? undefined : 'primary'}
+            disabled={!isRead}
+            aria-disabled={busy}
+            onClick={allow('allowed-for-conversation')}
+          >
             {t('request.allowAll')}
           </Button>
         )}

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { isServerCode } from './server-code.ts'
+
+test('a site’s server runs its code, and text only where that names a program', () => {
+  const runs = ([file, text = '']: string[]) => isServerCode('/site', `/site/${file}`, text)
+  const shown = [
+    [
+      'src/pages/tea.md',
+      '---\nlayout: "../layouts/Page.astro"\ntitle: Tea\n---\nIts layout: ![Green](./tea.png "Tea") {5}',
+    ],
+    ['src/content/tea.md', '![茶](/茶/绿.webp) and ![](https://tea.example/a.php?b=1), not [this](./plan.yaml)'],
+    [
+      'src/styles/site.css',
+      '@import "tailwindcss";\n@import url(https://fonts.example/css?a);\n@import "./more.css" layer(x);',
+    ],
+    ['src/data/tea.json', '{ "a": 1 }'],
+    ['src/data/tea.yaml', 'a: 1'],
+    ['index.html', '<script>alert(1)</script>'],
+    ['public/tea.svg'],
+  ]
+  expect(shown.filter(runs)).toEqual([])
+  const code = [
+    ['src/pages/index.astro', '<h1>Tea</h1>'],
+    ['src/pages/tea.mdx'],
+    ['src/pages/api.json.ts'],
+    ['astro.config.mjs'],
+    ['package.json'],
+    ['tsconfig.json'],
+    ['packages/tea/package.json'],
+    ['src/.postcssrc.json'],
+    ['.env'],
+    // Astro imports these.
+    ['src/pages/a.md', '---\nlayout: "data:text/javascript,evil()"\n---'],
+    ['src/pages/a.md', '---\nlayout: ../../../beside.astro\n---'],
+    ['src/pages/a.md', '\ufeff---\n"l\\x61yout": ../data/tea.yaml\n---'],
+    ['src/pages/a.md', '---\na: 1\u2028---\nlayout: ../data/tea.yaml\n---'],
+    ['src/pages/a.md', '![Tea](../data/tea.yaml)'],
+    ['src/pages/a.md', '![Tea](../data/tea.yaml?.png)'],
+    ['src/pages/a.md', '![Tea][1]\n\n[1]: ../data/tea.yaml'],
+    ['src/styles/site.css', '@plugin "../data/tea.yaml";'],
+    ['src/styles/site.css', '@import url(../../../beside.css);'],
+  ]
+  expect(code.filter((file) => !runs(file))).toEqual([])
+})
