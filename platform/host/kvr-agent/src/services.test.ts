@@ -8,7 +8,7 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, vi } from 'vitest'
 import { posixTest } from '../../../../tests/posix-test.ts'
 import type { Speech } from '../../kvr-llm/src/chat/honest-services.ts'
-import { careless, pedantic, signing, thoughtful } from '../../kvr-llm/src/chat/honest-services.ts'
+import { careless, pedantic, signing, sullen, thoughtful } from '../../kvr-llm/src/chat/honest-services.ts'
 import { playedServer } from '../../kvr-llm/src/chat/played-server.ts'
 import { said, startHost } from './scripted-host.ts'
 
@@ -40,7 +40,13 @@ posixTest(
     })
     vi.stubEnv('KVR_HOME', path.join(home, 'kvr'))
     for (const name of ['a', 'b']) writeFileSync(path.join(home, `${name}.txt`), `${name}!`)
-    const services = { pedantic: pedantic(), thoughtful: thoughtful(), signing: signing(), careless: careless() }
+    const services = {
+      pedantic: pedantic(),
+      thoughtful: thoughtful(),
+      signing: signing(),
+      careless: careless(),
+      sullen: sullen(),
+    }
     const names = Object.keys(services) as (keyof typeof services)[]
     const server = await playedServer(({ body }) => {
       const service = services[body.model as keyof typeof services]

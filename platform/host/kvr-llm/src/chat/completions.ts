@@ -31,6 +31,8 @@ export class LearntOfModel {
   readonly refusedImages = new Set<string>()
   /** How long a conversation can be, by its id: what one was refused for need not be its length. */
   readonly rooms = new Map<string | undefined, number>()
+  /** The last time it failed until it was asked without tools, which may have been chance. */
+  mayBeToolless = false
 }
 
 /** What a request shows of its conversation, and who follows it. */
@@ -107,7 +109,7 @@ async function ask(target: Target, request: LlmRequest, sight: Sight): Promise<C
     const asking = { request, answered, isKnown: learnt.answers, hasMoved, mostFaults }
     const opened = await askUntilAnswered(target, body, asking)
     if ('choices' in opened) {
-      learn(learnt, { request, sight, way, refusal })
+      learn(learnt, { request, sight, way, known, refusal })
       return opened.choices
     }
     refusal = opened.refusal
@@ -136,19 +138,25 @@ interface Success {
   request: LlmRequest
   sight: Sight
   way: Way
+  known: Way
   /** What was said against the way before. */
   refusal: Refusal | undefined
 }
 
 /** Keeps what has led to an answer, and tells what the model doesn't get. */
-function learn(learnt: LearntOfModel, { request, sight, way, refusal }: Success): void {
+function learn(learnt: LearntOfModel, { request, sight, way, known, refusal }: Success): void {
   const { messages, sessionId, tools } = request
-  // A server that has failed may have got over it by itself, which is no reason to take the tools from it.
-  const isCertain = !refusal || (refusal.status ?? 500) < 500 || /tool/i.test(refusal.text)
+  const { forms, images, room } = way
   learnt.answers = true
-  learnt.forms = isCertain ? way.forms : { ...way.forms, tools: learnt.forms.tools }
-  if (way.room < MOST_ROOM) learnt.rooms.set(sessionId, way.room)
-  for (const id of sight.images.keys()) if (!way.images.has(id)) learnt.refusedImages.add(id)
+  // A server that has failed may have got over it by itself.
+  const isChance = (refusal?.status ?? 0) >= 500 && forms.tools !== learnt.forms.tools && !/tool/i.test(refusal!.text)
+  learnt.forms = isChance && !learnt.mayBeToolless ? { ...forms, tools: learnt.forms.tools } : forms
+  learnt.mayBeToolless = isChance
+  if (room < MOST_ROOM) learnt.rooms.set(sessionId, room)
+  // Where more than the images was changed, that may have been enough.
+  if (forms === known.forms && room === known.room) {
+    for (const id of sight.images.keys()) if (!images.has(id)) learnt.refusedImages.add(id)
+  }
   if (shorten(messages, way.room) !== messages) request.shortened?.()
   if (hasUnseen(request, way)) request.unseen?.()
   if (tools.length && way.forms.tools === 'never') request.toolless?.()

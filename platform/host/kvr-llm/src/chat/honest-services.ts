@@ -151,3 +151,15 @@ export function careless(): Service {
     },
   }
 }
+
+/** Wants words in every message and schemas without details, sees nothing, and never says what was wrong. */
+export function sullen(): Service {
+  return {
+    objection(body) {
+      const isWordless = body.messages.some(({ content }: any) => !content?.length)
+      const hasDetails = JSON.stringify(body.tools ?? []).includes('additionalProperties')
+      return isWordless || hasDetails || hasImage(body) ? refuse('No.') : undefined
+    },
+    answer: careless().answer,
+  }
+}

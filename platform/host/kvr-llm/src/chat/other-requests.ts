@@ -35,14 +35,18 @@ export function* waysAskedFor({ status, text }: Refusal, way: Way, { messages }:
 
 /** For a refusal in words that nobody knows: plainer and shorter ones, `last` being the one that was tried last. */
 export function* plainerWays(way: Way, last: Way, { messages }: LlmRequest): Generator<Way> {
+  const forms = plainForms(way.forms)
   // Many models see no images. Sent again and again, one of them would block the conversation for good.
-  const blind = { ...way, images: new Map<string, string>() }
-  const plain = plainForms(way.forms)
-  yield blind
-  yield { ...blind, forms: plain }
-  if (sizeOf(shorten(messages, last.room)) > SHORT) yield* shorter({ ...blind, room: last.room }, messages)
-  yield { ...blind, forms: { ...plain, tools: 'told' } }
-  yield { ...blind, forms: { ...plain, tools: 'never', stream: 'never' } }
+  const images = new Map<string, string>()
+  yield { ...way, images }
+  yield { ...way, forms }
+  yield { ...way, images, forms }
+  const isLong = sizeOf(shorten(messages, last.room)) > SHORT
+  if (isLong) yield* shorter({ ...way, images, room: last.room }, messages)
+  yield { ...way, images, forms: { ...forms, tools: 'told' } }
+  const plainest: Way = { ...way, images, forms: { ...forms, tools: 'never', stream: 'never' } }
+  yield plainest
+  if (isLong) yield* shorter({ ...plainest, room: last.room }, messages)
 }
 
 function* shorter(way: Way, messages: readonly LlmMessage[]): Generator<Way> {
