@@ -98,7 +98,7 @@ async function ask(target: Target, request: LlmRequest, sight: Sight): Promise<C
     images: new Map([...sight.images].filter(([id]) => !learnt.refusedImages.has(id))),
     room: learnt.rooms.get(request.sessionId) ?? MOST_ROOM,
   }
-  /** The last one that was asked for in words, and what was said against it. */
+  /** The last way that somebody has asked for, and the first words against it that nobody knows. */
   let known = way
   let unknown: Refusal | undefined
   let refusal: Refusal | undefined

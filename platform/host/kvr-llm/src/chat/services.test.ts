@@ -195,6 +195,12 @@ test.each(ANSWERS)('%s', async (_, body, content) => {
   }
 })
 
+test('a server that fails in the middle of its answer may be asked again', async () => {
+  const failure = event(error('The server had an error while processing your request. Contact support if it lasts.'))
+  const { root } = await startWith(() => ({ body: `data: {"choices":[{"delta":{"content":"So"}}]}\n\n${failure}` }))
+  await expect(ask(root)).rejects.toMatchObject({ again: {} })
+})
+
 test('an answer ends shortly after its end is told, though the connection stays open', async () => {
   const body = stream({ content: 'So.' }).replace('data: [DONE]\n\n', '')
   const { root } = await startWith(() => ({ body, isOpen: true }))
