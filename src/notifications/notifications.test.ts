@@ -73,11 +73,15 @@ test('the end of what the user has asked for brings a card, and nothing else doe
   expect(cards).toEqual([])
   await turn('user', `${'x'.repeat(200)}\n\n ${'y'.repeat(60)}`, 'completed')
   await turn('user', '', 'max-tokens')
-  await turn('user', '## Done\n- **Tea** at [shop](https://tea.example)', 'completed')
+  await turn(
+    'user',
+    '## Done\n- **Tea** at [_the_ shop](https://tea.example), *.tmp and _config.yml: `a_b_`',
+    'completed',
+  )
   expect(cards.map(({ key, title, body }) => [key, title, body])).toEqual([
     ['turn:s', 'Task Completed', `${'x'.repeat(200)} ${'y'.repeat(38)}…`],
     ['turn:s', 'Task Failed', 'An error occurred while running the task.'],
-    ['turn:s', 'Task Completed', 'Done - Tea at shop'],
+    ['turn:s', 'Task Completed', 'Done - Tea at the shop, *.tmp and _config.yml: a_b_'],
   ])
   endJob('completed', true)
   endJob('ended')

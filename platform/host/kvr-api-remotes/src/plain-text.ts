@@ -8,7 +8,15 @@ export function foldedText(text: string): string {
 
 /** What is read of a markdown text, near enough to search and to copy it. */
 export function plainText(markdown: string): string {
-  return markdown
-    .replace(/!?\[([^\][]*)\]\([^()\s]*(?: "[^"]*")?\)/g, '$1')
-    .replace(/^ {0,3}(?:#{1,6} |```.*$|> ?)|\*\*|(?<!\w)[*_](?=\S)|(?<=\S)[*_](?!\w)|`/gm, '')
+  return withoutMarks(
+    markdown.replace(/!?\[([^\][]*)\]\([^()\s]*(?: "[^"]*")?\)/g, '$1').replace(/^ {0,3}(?:#{1,6} |```.*$|> ?)/gm, ''),
+  )
+}
+
+/** Code, or what stands between two equal marks. A single one belongs to the text, as in *.tmp and _config.yml. */
+const MARKED =
+  /(?<!`)(`{1,2})([^`\n]{1,300})\1(?!`)|(?<![\w/*])(\*{1,3}|__?)(?=[^\s/*])((?:\*\*|__|(?!\3).){1,300}?)(?<=[^\s/])\3(?![\w/*])/g
+
+function withoutMarks(text: string): string {
+  return text.replace(MARKED, (_all, _ticks, code, _mark, words) => code ?? withoutMarks(words))
 }
