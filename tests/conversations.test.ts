@@ -185,6 +185,28 @@ test('the arrow up takes back what the user has written last, and leaves a task 
   expect(waiting).toEqual(['of a task'])
 })
 
+test('a failure is told in the language of the window, also when that changes', async () => {
+  // Nobody answers at this address.
+  const desktop = await machine({ KVR_LLM_BASE_URL: 'http://127.0.0.1:9/v1', KVR_LLM_MODEL: 'away' }).start()
+  await desktop.healthy()
+  await converse(desktop, 'Hello')
+  const told = `{
+    document.querySelector('[data-sidebar-collapsed] .kvr-sidebar-head button')?.click()
+    const failure = document.querySelector('.kvr-turn-error p')
+    if (!failure) [...document.querySelectorAll('[role=treeitem]')].find((one) => one.innerText.endsWith('Hello'))?.click()
+    failure?.innerText
+  }`
+  for (const [preference, text] of [
+    ['zh', '无法连接到 127.0.0.1:9（http://127.0.0.1:9/v1）。'],
+    ['de', '127.0.0.1:9 ist unter http://127.0.0.1:9/v1 nicht erreichbar.'],
+  ]) {
+    await desktop.run(({ ctx }, preference) => ctx.settings.update('ui-locale', { preference }), preference)
+    await vi.waitFor(async () => {
+      expect(await desktop.run(({ page }, script) => page()!.runScript(script), told)).toBe(text)
+    }, patience)
+  }
+})
+
 test('an agent searches the web as soon as a search service is named, and is not told of what cannot work', async () => {
   const { endpoint, start } = await withModel()
   const service = createServer((request, response) => {
