@@ -235,7 +235,9 @@ test('the log has one line for what the conversation says, and the stack of what
     await agent.whenIdle().catch(() => undefined)
     return records.at(-1)!.content.at(-1)
   }
-  expect(await fails()).toBe(`${new URL(endpoint.baseUrl).host} answered with the status 400.`)
+  expect(await fails()).toBe(
+    `${new URL(endpoint.baseUrl).host} answered with the status 400. If this comes again, choose another model.`,
+  )
   const bug = new TypeError('undefined is not a function')
   agent.ctx.on('agent/pre-step', () => Promise.reject(bug))
   expect(await fails()).toBe(bug)

@@ -190,7 +190,7 @@ export class TurnAgent implements Agent {
       signal.throwIfAborted()
       await this.#host.workingDirectory.ensure(this, signal).catch((error) => {
         signal.throwIfAborted()
-        throw new FolderError(error.message)
+        throw new FolderError(error.message as Sentence)
       })
       const answer = await this.#askModel(turn, signal)
       if (answer.finish === 'max-tokens') return { kind: 'max-tokens' }

@@ -1,3 +1,4 @@
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type { ModelChoice } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
@@ -67,7 +68,9 @@ export async function executeSessionTitleLlm(
     for await (const chunk of chunks) answer.take(chunk)
   } catch (error) {
     signal.throwIfAborted()
-    throw limit.aborted ? new AnswerError(`${model.model} took too long to name the session.`) : error
+    // Only the log says so.
+    const tooLong = `${model.model} took too long to name the session.`
+    throw limit.aborted ? new AnswerError(tooLong as Sentence) : error
   }
   return { finish: { kind: answer.finish }, blocks: answer.content(), model }
 }

@@ -65,8 +65,9 @@ export async function* streamChat(target: Target, request: LlmRequest, sight: Si
     if (error instanceof BrokenAnswer) throw await broken(error, target, request)
     const code = networkCode(error)
     if (!code) {
-      const advice = 'If this comes again, choose another model.'
-      throw new AnswerError(`${target.name} sent an answer that cannot be read. ${advice}`)
+      throw new AnswerError(
+        `${target.name} sent an answer that cannot be read. If this comes again, choose another model.`,
+      )
     }
     throw brokenOff(target, code)
   }
