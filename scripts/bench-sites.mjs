@@ -66,6 +66,54 @@ export async function measureMergeState(...amounts) {
   })
 }
 
+/** Fills the list with sites that are online, each with a repository. Answers whose they are, for the environment. */
+export async function writeSites(home, count) {
+  const folder = path.join(home, 'bench-sites')
+  const sites = Array.from({ length: count }, (_, index) => {
+    const root = path.join(folder, `${count}-${index}`)
+    const git = { remoteUrl: root, branch: 'main', provider: 'gitcode', owner: { ...ACCOUNT, siteId: `${index}` } }
+    return { ...SITE, id: `site-${index}`, name: `Site ${index}`, root, port: SITE.port + index, git }
+  })
+  for (const { root } of sites) {
+    mkdirSync(root, { recursive: true })
+    writeFileSync(path.join(root, 'index.html'), 'Hello')
+    const git = (...args) => promisify(execFile)('git', ['-C', root, ...PERSON, ...args])
+    await git('init', '--quiet', '--initial-branch=main')
+    await git('remote', 'add', 'origin', root)
+    await git('add', '.')
+    await git('commit', '--quiet', '--message=First')
+  }
+  writeFileSync(path.join(home, 'local-sites.json'), JSON.stringify({ version: 1, sites }))
+  return {
+    VELQUARIN_ACCOUNT_ID: ACCOUNT.accountId,
+    VELQUARIN_TENANT_ID: ACCOUNT.tenantId,
+    VELQUARIN_GATEWAY_API_KEY: 'key',
+    VELQUARIN_BASE_URL: 'http://127.0.0.1:9',
+  }
+}
+
+/** How many processes of Git it takes to open the list and see which sites have changed. Runs inside the application. */
+export async function measureSiteList({ ctx, page }) {
+  let processes = 0
+  const { spawn } = ctx.subprocess
+  ctx.subprocess.spawn = function (spec) {
+    processes += 1
+    return spawn.call(this, spec)
+  }
+  await page().runScript(`(async () => {
+    const { sites } = await (await fetch('/api/velquarin-local-sites')).json()
+    const places = Object.fromEntries(sites.map(({ root }) => [root, { CN: {} }]))
+    localStorage.setItem('velquarin.site-places', JSON.stringify(places))
+    ;[...document.querySelectorAll('button')].find(({ innerText }) => innerText === 'Sites').click()
+  })()`)
+  let last = -1
+  while (last !== processes) {
+    last = processes
+    await new Promise((resolve) => setTimeout(resolve, 2000))
+  }
+  return processes
+}
+
 async function withSites(measure) {
   Object.assign(process.env, { GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_NOSYSTEM: '1' })
   const home = mkdtempSync(path.join(tmpdir(), 'velquarin-bench-site-'))

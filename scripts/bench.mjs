@@ -18,7 +18,7 @@ import {
   writeLongConversations,
 } from './bench-host.mjs'
 import { measureNewConversation } from './bench-runs.mjs'
-import { measureMergeState, measureSave } from './bench-sites.mjs'
+import { measureMergeState, measureSave, measureSiteList, writeSites } from './bench-sites.mjs'
 import { measureTaskChange } from './bench-tasks.mjs'
 
 const SESSION_MS = 3000
@@ -79,6 +79,12 @@ try {
   console.log(`30000 files        ${await startApplication({ work: measureSearch })} ms to search`)
   writeLongConversations(environment.KVR_HOME, 500)
   console.log(`500 conversations  ${await startApplication({ work: measureOpened })} MiB in use after each was open`)
+  const lists = []
+  for (const count of [10, 50]) {
+    Object.assign(environment, await writeSites(environment.KVR_HOME, count))
+    lists.push(await startApplication({ work: measureSiteList }))
+  }
+  console.log(`list of 50 sites   ${lists[1]} processes of Git to see what has changed; ${lists[0]} with 10`)
   const document = await measureDocument(1000)
   console.log(`PDF of 1000 pages  ${document.ms} ms to read, ${document.memory} MiB in a process of its own`)
   const saved = { few: await measureSave(100), many: await measureSave(10_000) }
