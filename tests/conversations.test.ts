@@ -276,7 +276,7 @@ test('the text stays where it is while the wheel brings earlier parts of a long 
   await vi.waitFor(async () => {
     const source = `{
       const rows = [...document.querySelectorAll('[role=treeitem]')]
-      const row = (text) => rows.find((one) => one.innerText.startsWith(text))
+      const row = (text) => rows.find((one) => one.innerText.split('\\n').includes(text))
       ;(row('Long') ?? row('Ungrouped'))?.click()
       document.querySelectorAll('.kvr-timeline-page').length
     }`
