@@ -29,8 +29,8 @@ export interface SiteOnline extends OnlineProps {
   hasNews: boolean
 }
 
-/** Each new `occasion` is one on which the site may have changed. */
-export function useOnline({ t, site, online }: OnlineProps, occasion = ''): SiteOnline {
+/** Each new `occasion` is one on which the site may have changed. Without any, nobody looks whether it has. */
+export function useOnline({ t, site, online }: OnlineProps, occasion?: string): SiteOnline {
   const { root } = site
   const line = useRef<HTMLSpanElement>(null)
   const known = useStore(places, (all) => all[root])

@@ -24,9 +24,9 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, online }: Si
   const { id, name, root, runtime } = site
   const [menu, setMenu] = useState<HTMLElement>()
   const [isLeaving, setLeaving] = useState(false)
-  const state = useOnline({ t, site, online })
   const isBusy = note?.kind === 'busy'
   const isClosed = site.directoryExists === false || site.git?.access === 'other-owner'
+  const state = useOnline({ t, site, online }, isClosed ? undefined : '')
   const isOurs = runtime.managed && (runtime.status === 'running' || runtime.status === 'starting')
   const isForeign = runtime.status === 'external-running'
   const trouble = troubleOf(t, site)
