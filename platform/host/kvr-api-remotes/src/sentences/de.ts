@@ -134,4 +134,5 @@ export const de: Sentences = {
     'Die Einstellungen haben sich inzwischen geändert. Bitte versuchen Sie es noch einmal.',
   'The default workspace could not be prepared.': 'Der Standardarbeitsbereich konnte nicht vorbereitet werden.',
   '{app}: cannot read {file}: {problem}': '{file} ist nicht lesbar: {problem}',
+  'Failed to fetch': 'Der Agent ist nicht erreichbar.',
 }

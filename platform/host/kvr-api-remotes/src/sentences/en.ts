@@ -21,4 +21,5 @@ export const en = {
   'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true':
     'There is a task already that does the same.',
   '{app}: cannot read {file}: {problem}': '{file} cannot be read: {problem}',
+  'Failed to fetch': 'The agent cannot be reached.',
 }

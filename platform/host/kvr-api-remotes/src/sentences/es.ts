@@ -131,4 +131,5 @@ export const es: Sentences = {
   'The settings have changed meanwhile. Please try again.': 'Los ajustes han cambiado entretanto. Inténtalo de nuevo.',
   'The default workspace could not be prepared.': 'No se pudo preparar el espacio de trabajo predeterminado.',
   '{app}: cannot read {file}: {problem}': 'No se puede leer {file}: {problem}',
+  'Failed to fetch': 'No se puede contactar con el agente.',
 }

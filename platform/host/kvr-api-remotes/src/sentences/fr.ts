@@ -133,4 +133,5 @@ export const fr: Sentences = {
   'The settings have changed meanwhile. Please try again.': 'Les paramètres ont changé entre-temps. Réessayez.',
   'The default workspace could not be prepared.': 'L’espace de travail par défaut n’a pas pu être préparé.',
   '{app}: cannot read {file}: {problem}': '{file} est illisible : {problem}',
+  'Failed to fetch': 'L’agent est injoignable.',
 }

@@ -129,4 +129,5 @@ export const ja: Sentences = {
   'The settings have changed meanwhile. Please try again.': 'その間に設定が変更されました。もう一度お試しください。',
   'The default workspace could not be prepared.': '既定のワークスペースを用意できませんでした。',
   '{app}: cannot read {file}: {problem}': '{file} を読み込めません：{problem}',
+  'Failed to fetch': 'エージェントに接続できません。',
 }

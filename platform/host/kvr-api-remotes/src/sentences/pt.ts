@@ -132,4 +132,5 @@ export const pt: Sentences = {
     'As configurações mudaram nesse meio-tempo. Tente novamente.',
   'The default workspace could not be prepared.': 'Não foi possível preparar o espaço de trabalho padrão.',
   '{app}: cannot read {file}: {problem}': 'Não é possível ler {file}: {problem}',
+  'Failed to fetch': 'Não foi possível contatar o agente.',
 }

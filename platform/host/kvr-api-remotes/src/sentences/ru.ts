@@ -129,4 +129,5 @@ export const ru: Sentences = {
   'The settings have changed meanwhile. Please try again.': 'Настройки за это время изменились. Повторите попытку.',
   'The default workspace could not be prepared.': 'Не удалось подготовить рабочую область по умолчанию.',
   '{app}: cannot read {file}: {problem}': 'Не удаётся прочитать {file}: {problem}',
+  'Failed to fetch': 'Агент недоступен.',
 }

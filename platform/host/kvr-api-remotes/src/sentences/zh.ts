@@ -120,4 +120,5 @@ export const zh = {
   'The settings have changed meanwhile. Please try again.': '设置已在此期间更改，请重试。',
   'The default workspace could not be prepared.': '无法准备默认工作区。',
   '{app}: cannot read {file}: {problem}': '无法读取 {file}：{problem}',
+  'Failed to fetch': '无法连接到智能体。',
 }
