@@ -27,11 +27,19 @@ declare module '@kestrove-ai/ravlin' {
 export const name = 'workspaces'
 export const inject = ['sessions']
 
+/** A page that has just come has better things to do. */
+const START_MS = 5_000
+
 export function apply(ctx: Context): void {
   const registry = new WorkspaceFile(ctx, path.join(resolveKvrHome(), 'workspaces.json'))
   ctx.provide('workspaceRegistry', registry)
   ctx.provide('workingDirectory', new WorkingDirectory())
   ctx.on('api-session/removed', (id) => registry.forgetSession(id))
+  ctx.effect(() => {
+    const failed = (error: unknown) => ctx.logger.warn('workspaces:', error)
+    const timer = setTimeout(() => registry.takeStrays().catch(failed), START_MS).unref()
+    return () => clearTimeout(timer)
+  }, 'conversations without a workspace')
   // A task may go on in an archived conversation, where nobody would see that its agent waits for the user.
   ctx.on('user-requests/changed', ({ sessionId }) => {
     if (!registry.describe().archivedSessionIds.includes(sessionId)) return

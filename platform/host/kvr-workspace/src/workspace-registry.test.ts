@@ -2,7 +2,7 @@ import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSy
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { Context } from '@kestrove-ai/ravlin'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import * as plugin from './index.ts'
 
 let home: string
@@ -17,7 +17,7 @@ afterEach(() => {
   rmSync(home, { recursive: true })
 })
 
-async function start(stored: { id: string; cwd: string }[] = []) {
+async function start(stored: { id: string; cwd: string; origin?: string }[] = []) {
   const root = new Context()
   root.logger.exporter({ export: () => undefined })
   root.provide('sessions', { list: async () => stored.map((header) => ({ header })) } as never)
@@ -67,7 +67,17 @@ test('a session that comes to a workspace costs one line, which counts as long a
   // Somebody who knows nothing of such lines has written the file.
   await workspace.attachSession('d')
   writeFileSync(file, text)
-  expect((await start()).list()).toMatchObject([{ sessionIds: [] }])
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const cwd = workspace.path
+  const next = await start([
+    { id: 'd', cwd },
+    { id: 'e', cwd, origin: 'subagent' },
+    { id: 'f', cwd: home },
+  ])
+  expect(next.list()).toMatchObject([{ sessionIds: [] }])
+  vi.advanceTimersByTime(5000)
+  await vi.waitFor(() => expect(next.list()).toMatchObject([{ sessionIds: ['d'] }]))
 })
 
 test('workspaces are put in another order', async () => {

@@ -108,6 +108,24 @@ export class WorkspaceFile implements WorkspaceRegistry {
     return this.#workspace(created!)
   }
 
+  /**
+   * A conversation that no workspace has belongs to the one of its folder. Versions that know nothing of added lines
+   * lose those, and other programs begin conversations too.
+   */
+  async takeStrays(): Promise<void> {
+    const known = await this.#ctx.sessions.list()
+    const strays = known.filter(({ header: { id, origin } }) => origin !== 'subagent' && !this.workspaceOf(id))
+    const of = (item: WorkspaceListItem) => strays.filter(({ header: { cwd = '' } }) => samePath(cwd, item.path))
+    if (!this.#state.items.some((item) => of(item).length)) return
+    await this.#change((state) => {
+      const taken = new Set(state.items.flatMap((item) => item.sessionIds))
+      for (const item of state.items) {
+        const found = of(item).flatMap(({ header: { id } }) => (taken.has(id) ? [] : id))
+        if (found.length) item.sessionIds = found.concat(item.sessionIds)
+      }
+    })
+  }
+
   rename(id: string, title: string): Promise<void> {
     const text = title.trim()
     if (!text) throw new Error('A workspace needs a title.' satisfies Sentence)
