@@ -63,7 +63,12 @@ test('a bot of a template answers by its instructions and memory, also after a r
     { text: ['Hello.'] },
   )
   const first = await start()
-  const workspace = await first.root.workspaceRegistry.create(home)
+  const registry = first.root.workspaceRegistry
+  await registry.create(path.dirname(home))
+  const workspace = await registry.create(home)
+  // The user is at work there.
+  await workspace.attachSession('open')
+  first.root.emit('conversation/opened', 'open')
   const lists = first.page.watch('list')
   const bot = await first.page.call('add', 'minutes', 3, '/t')
   expect(first.market.seedRoutines).toHaveBeenCalledWith(TEMPLATE, { id: bot.id, name: TEMPLATE.name }, '/t')
@@ -73,7 +78,7 @@ test('a bot of a template answers by its instructions and memory, also after a r
   // Two tasks may begin at once.
   const [session, same] = await Promise.all([first.targets().resolve(bot.id), first.page.call('converse', bot.id)])
   expect(same).toBe(session)
-  expect(first.root.workspaceRegistry.list().find(({ id }) => id === workspace.id)!.sessionIds).toEqual([session])
+  expect(registry.list().map(({ sessionIds }) => sessionIds)).toEqual([[], [session, 'open']])
   const ask = async ({ root }: typeof first, id: string) => {
     const agent = root.agents.get(id)!
     agent.followup(createUserMessage({ content: [{ type: 'text', text: 'Go on.' }], source: { kind: 'user' } }))

@@ -41,6 +41,11 @@ export function createRuntime(ctx: Context): BotRuntime {
   const opening = new Map<string, Promise<string | undefined>>()
   /** The market may change a bot at any time, and nobody has agreed to that. */
   let seen: { owner: object; template: BotTemplate } | undefined
+  /** The conversation that the user has opened last. */
+  let shown = ''
+  ctx.on('conversation/opened', (id) => {
+    shown = id
+  })
   const find = (id: string) => file.list().find((bot) => bot.id === id)
   const changeOne = (id: string, work: (bot: Bot) => void) =>
     file.change((bots) => {
@@ -91,7 +96,9 @@ export function createRuntime(ctx: Context): BotRuntime {
     if (!bot) return undefined
     const stored = (await ctx.sessions.list()).find(({ header }) => header.id === bot.sessionId)
     if (stored) return (await ctx.agents.open(stored.header.id)).id
-    const [workspace] = ctx.workspaceRegistry.list()
+    const workspaces = ctx.workspaceRegistry.list()
+    const present = ctx.workspaceRegistry.workspaceOf(shown)
+    const workspace = workspaces.find((one) => one.id === present) ?? workspaces[0]
     const { agent } = await ctx.agents.create({ meta: { cwd: workspace?.path } })
     ctx.sessionTitle.rename(agent.session, bot.name)
     await workspace?.attachSession(agent.id)
