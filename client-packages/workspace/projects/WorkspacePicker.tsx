@@ -220,7 +220,6 @@ function WorkspaceMenu(props: MenuProps) {
       ) : (
         title
       ),
-      text: title,
       icon: <Folder size={16} aria-hidden />,
       selected: id === selectedId,
       disabled: busy || reason !== undefined,

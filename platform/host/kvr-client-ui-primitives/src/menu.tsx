@@ -1,17 +1,14 @@
 import { clsx } from 'clsx'
 import Check from 'lucide-react/icons/check'
-import type { AriaAttributes, KeyboardEvent, ReactNode } from 'react'
-import { Fragment, useLayoutEffect, useRef, useState } from 'react'
+import type { KeyboardEvent, ReactNode } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { ITEM_HEIGHT, useDrawnItems } from './drawn-items.ts'
 import { type Align, placeBeside, type Side } from './position.ts'
 import { rememberFocus } from './remember-focus.ts'
 
 export interface MenuItem {
   id: string
   label: ReactNode
-  /** What typing finds the item by, where the label is more than text. */
-  text?: string
   icon?: ReactNode
   /** The keys that do the same. */
   keys?: string
@@ -69,7 +66,6 @@ function MenuList({
   onClose,
 }: MenuProps & { anchor: HTMLElement }) {
   const list = useRef<HTMLDivElement>(null)
-  const { isLong, indexes, elementOf, listeners } = useDrawnItems(list, items)
   useLayoutEffect(() => {
     const returnFocus = rememberFocus()
     const menu = list.current!
@@ -100,38 +96,18 @@ function MenuList({
       onClose()
       return
     }
-    const others = event.currentTarget.querySelectorAll<HTMLElement>(`${ENABLED}:not([data-index])`)
-    const stops = [...items.keys().filter((index) => !items[index]!.disabled), ...others]
-    const active = document.activeElement as HTMLElement
-    const at = stops.indexOf(active.dataset.index ? Number(active.dataset.index) : active)
-    const text = (stop: number | HTMLElement) => {
-      if (typeof stop !== 'number') return stop.textContent
-      const { label, text = label } = items[stop]!
-      return String(text)
-    }
+    const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(ENABLED)]
+    const at = stops.indexOf(document.activeElement as HTMLElement)
     const word = wordOf(event)
-    const next = word ? named(word, stops, at, text) : target(event.key, stops, at)
+    const next = word ? named(word, stops, at) : target(event.key, stops, at)
     // A blank within a name chooses nothing, whether there is such a name or not.
     if (next === undefined && !word) return
     event.preventDefault()
     event.stopPropagation()
-    const element = typeof next === 'number' ? elementOf(next) : next
-    element?.focus()
+    next?.focus()
   }
 
   const actions = { onSelect, onClose }
-  const draw = (index: number, place: number) => (
-    <Fragment key={items[index]!.id}>
-      <Room from={indexes[place - 1]} to={index} />
-      <Item
-        item={items[index]!}
-        index={index}
-        aria-posinset={isLong ? index + 1 : undefined}
-        aria-setsize={isLong ? items.length : undefined}
-        {...actions}
-      />
-    </Fragment>
-  )
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a click beside the menu closes it; Escape does the same.
     <div
@@ -146,21 +122,19 @@ function MenuList({
         tabIndex={-1}
         className={clsx('kvr-menu', className)}
         style={placeBeside(anchor, side, align)}
-        data-long={isLong || undefined}
         onKeyDown={moveByKey}
-        {...listeners}
       >
-        {groupsOf(items, indexes).map(({ heading, first, members }) =>
-          heading ? (
+        {groupsOf(items).map(({ heading, members }) => {
+          const drawn = members.map((item) => <Item key={item.id} item={item} {...actions} />)
+          return heading ? (
             // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form.
             <div key={heading} role="group" aria-label={heading}>
-              {members.map((index, place) => draw(index, first + place))}
+              {drawn}
             </div>
           ) : (
-            members.map((index, place) => draw(index, first + place))
-          ),
-        )}
-        <Room from={indexes.at(-1)} to={items.length} />
+            drawn
+          )
+        })}
         {children}
         {footer.length > 0 && (
           <div className="kvr-menu-footer">
@@ -174,37 +148,23 @@ function MenuList({
   )
 }
 
-/** What is drawn, by the headings above it. `first` is the place of a group's first item. */
-function groupsOf(items: readonly MenuItem[], indexes: readonly number[]) {
-  const groups: { heading?: string; first: number; members: number[] }[] = [{ first: 0, members: [] }]
-  for (const [place, index] of indexes.entries()) {
-    const { heading } = items[index]!
-    if (heading) groups.push({ heading, first: place, members: [] })
-    groups.at(-1)!.members.push(index)
+/** The items by the headings above them. */
+function groupsOf(items: readonly MenuItem[]) {
+  const groups: { heading?: string; members: MenuItem[] }[] = [{ members: [] }]
+  for (const item of items) {
+    if (item.heading) groups.push({ heading: item.heading, members: [] })
+    groups.at(-1)!.members.push(item)
   }
   return groups
 }
 
-/** Of the items between two others, which are not drawn. */
-function Room({ from = -1, to }: { from?: number; to: number }) {
-  const count = to - from - 1
-  return count > 0 && <div role="presentation" style={{ height: count * ITEM_HEIGHT }} />
-}
-
-interface ItemProps extends Pick<MenuProps, 'onSelect' | 'onClose'>, AriaAttributes {
-  item: MenuItem
-  index?: number
-}
-
-function Item({ item, index, onSelect, onClose, ...position }: ItemProps) {
+function Item({ item, onSelect, onClose }: { item: MenuItem } & Pick<MenuProps, 'onSelect' | 'onClose'>) {
   return (
     <>
       {item.separatorBefore && <hr />}
       {item.heading && <div className="kvr-menu-heading">{item.heading}</div>}
       <button
         type="button"
-        data-index={index}
-        {...position}
         {...(item.selected === undefined
           ? { role: 'menuitem' }
           : { role: 'menuitemradio', 'aria-checked': item.selected })}
@@ -232,7 +192,7 @@ const ENABLED = 'button:not(:disabled)'
 /** Letters that follow each other sooner are one word. */
 const WORD_PAUSE_MS = 1000
 
-function target<Stop>(key: string, stops: readonly Stop[], at: number): Stop | undefined {
+function target(key: string, stops: readonly HTMLElement[], at: number): HTMLElement | undefined {
   if (key === 'ArrowDown') return stops[(at + 1) % stops.length]
   if (key === 'ArrowUp') return stops.at(at <= 0 ? -1 : at - 1)
   if (key === 'Home') return stops[0]
@@ -241,12 +201,12 @@ function target<Stop>(key: string, stops: readonly Stop[], at: number): Stop | u
 }
 
 /** One letter again and again goes through the names that begin with it. Some are known by their end: "maker/model". */
-function named<Stop>(word: string, stops: readonly Stop[], at: number, text: (stop: Stop) => string): Stop | undefined {
+function named(word: string, stops: readonly HTMLElement[], at: number): HTMLElement | undefined {
   const letter = word[0]!
   const isLetter = word === letter.repeat(word.length)
   const from = Math.max(0, isLetter ? at + 1 : at)
   const following = [...stops.slice(from), ...stops.slice(0, from)]
-  const name = (stop: Stop) => text(stop).toLowerCase()
+  const name = (stop: HTMLElement) => stop.textContent.toLowerCase()
   if (isLetter) return following.find((stop) => name(stop).startsWith(letter))
   return following.find((stop) => name(stop).startsWith(word)) ?? following.find((stop) => name(stop).includes(word))
 }
