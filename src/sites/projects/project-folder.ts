@@ -1,14 +1,29 @@
-import { opendir, stat } from 'node:fs/promises'
+import { readdir, rm, rmdir, stat } from 'node:fs/promises'
+import path from 'node:path'
 import { isAbsent } from '../../common/regular-file.ts'
 
-/** What is at the place of a project. Whoever deletes all of its files may leave the folder. */
+/** A dev server that still runs brings these back to where its project was. */
+const LEFTOVERS = ['node_modules', '.astro']
+
+/** What is at the place of a project. Whoever deletes or moves all of its files may leave the folder. */
 export async function projectFolder(place: string): Promise<'absent' | 'emptied' | 'folder' | 'other'> {
   try {
     if (!(await stat(place)).isDirectory()) return 'other'
-    await using folder = await opendir(place)
-    return (await folder.read()) ? 'folder' : 'emptied'
+    return isEmptied(await readdir(place)) ? 'emptied' : 'folder'
   } catch (failure) {
     if (isAbsent(failure)) return 'absent'
     throw failure
   }
+}
+
+/** Whether nothing of a project is among what lies in its folder. */
+export function isEmptied(names: readonly string[]): boolean {
+  return names.every((name) => LEFTOVERS.includes(name))
+}
+
+/** Only for an emptied folder: another one stays as it is, but for what is made anew. */
+export async function removeEmptied(place: string): Promise<void> {
+  if (!isEmptied(await readdir(place))) return
+  for (const name of LEFTOVERS) await rm(path.join(place, name), { recursive: true, force: true, maxRetries: 5 })
+  await rmdir(place)
 }

@@ -7,6 +7,7 @@ import type { LocalSite, LocalSiteGitLink, LocalSiteRuntime } from '../site.ts'
 import type { SitesBase } from './base.ts'
 import { FolderLooks, type FolderNames } from './folder-looks.ts'
 import type { SiteProbes } from './probe.ts'
+import { isEmptied } from './project-folder.ts'
 import { type SiteRegistry, validPort } from './registry.ts'
 
 /** A site as callers see it. */
@@ -19,7 +20,7 @@ export interface LocalSiteView extends LocalSite {
   }
   /** The project has a repository, but no link. */
   gitDetected?: true
-  /** The folder is gone, or all that was in it. */
+  /** The folder is gone, or all of the project that was in it. */
   directoryExists?: false
   /** What the user may have done about packages whose exchange was interrupted. */
   recovery?: 'restore' | 'clear'
@@ -98,7 +99,7 @@ export class SiteViews {
       ...this.of(site),
       ...(!site.git && has('.git') && { gitDetected: true }),
       ...(way && { recovery: way }),
-      ...(names?.length === 0 && { directoryExists: false }),
+      ...(names && isEmptied(names) && { directoryExists: false }),
     }
     const recovery = has(EDITOR_UPDATE_MARKER) && !isUpdating && (await readEditorUpdateRecovery(root))
     if (!recovery) return view

@@ -201,12 +201,17 @@ test('a copy of which the user has left nothing but the folder is fetched anew',
   expect(await clone()).toMatchObject({ root: target })
   expect(rows()).toMatchObject([{ root: target }])
 
-  // What a server writes into a folder that was emptied under it is no copy either, but not ours to forget.
+  // What a server writes into a folder that was emptied under it is no copy either.
   rmSync(target, { recursive: true })
   register({ root: elsewhere, git: link })
   writeFiles(elsewhere, { '.astro/types.d.ts': '' })
   expect(await clone()).toMatchObject({ root: target })
-  expect(rows()).toMatchObject([{ root: target }, { root: elsewhere }])
+  expect(rows()).toMatchObject([{ root: target }])
+  empty(target)
+  writeFiles(target, { 'node_modules/.vite/deps/package.json': '' })
+  expect(await isGone()).toEqual([true])
+  await clone()
+  expect([await isGone(), gitIn(target)('status', '--short')]).toEqual([[false], ''])
 })
 
 test('a checkout that is there already becomes the copy, with its files', async () => {

@@ -1,4 +1,4 @@
-import { mkdir, realpath, rm, rmdir } from 'node:fs/promises'
+import { mkdir, realpath, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { moveOver } from 'durable-files'
@@ -11,25 +11,25 @@ import {
   SiteOwnershipError,
 } from '../../errors.ts'
 import { isSafeSiteDirectoryName } from '../../folder-names.ts'
-import { branchIn } from '../../git/answers.ts'
 import { isPresent } from '../../git/folder-identity.ts'
 import { refuse } from '../../git/refuse.ts'
-import { gitOutputOrUndefined, runLocalSiteGit } from '../../git/runner.ts'
+import { runLocalSiteGit } from '../../git/runner.ts'
 import { causeUnder } from '../../git/stop-reason.ts'
 import { syncClone } from '../../git/written-files.ts'
 import type { ProjectHolds } from '../../holds.ts'
-import { sameLocalSiteProjectRoot, siteId } from '../../paths.ts'
+import { siteId } from '../../paths.ts'
 import type { SiteOwnershipScope } from '../../sign-in.ts'
 import type { SiteGitProvider, SiteOwner } from '../../site.ts'
 import type { SitesBase } from '../base.ts'
-import { gitReader, gitRemoteOrigin, isLinked, type LinkedSite } from '../git.ts'
+import { gitRemoteOrigin, isLinked, type LinkedSite } from '../git.ts'
 import type { SitePackages } from '../packages.ts'
-import { projectFolder } from '../project-folder.ts'
+import { projectFolder, removeEmptied } from '../project-folder.ts'
 import type { GitQuarantine } from '../quarantine.ts'
 import type { SiteRegistration } from '../registration.ts'
 import type { SiteRegistry } from '../registry.ts'
 import type { LocalSiteView, SiteViews } from '../views.ts'
 import type { Pulls, RemoteGitOptions } from './pull.ts'
+import { assertSameRepository, VERIFY_HEAD } from './same-repository.ts'
 import type { GitSections } from './sections.ts'
 
 export interface LocalSiteCloneRequest {
@@ -212,30 +212,12 @@ export class Clones {
     }
     const root = known?.root ?? target
     if (!knownOwner) {
-      await this.#assertSameRepository(job)
+      await assertSameRepository(this.#base.git(), target, request)
       const site = newSite(job, root)
       await this.#registry.persist({ ...site, ...known, name: site.name, git: site.git }, () => scope.assertCurrent())
     }
     await this.#refresh(job, root)
     return root
-  }
-
-  /** Refuses a folder that only seems to be the copy that the user has asked for. */
-  async #assertSameRepository({ request, target }: Job): Promise<void> {
-    const git = this.#base.git()
-    const find = (...args: string[]) => gitOutputOrUndefined(git, target, args)
-    const folder = await realpath(target)
-    const topLevel = await find('rev-parse', '--show-toplevel')
-    const isRoot = topLevel !== undefined && sameLocalSiteProjectRoot(await realpath(topLevel), folder)
-    if (!isRoot || !sameLocalSiteProjectRoot(folder, target)) {
-      throw new LocalSiteCloneConflictError('请选择仓库的真实根目录；子目录或链接目录不能直接关联云端项目。')
-    }
-    const pushUrl = await find('remote', 'get-url', '--push', '--all', 'origin')
-    const branch = branchIn((await find('symbolic-ref', '--quiet', '--short', 'HEAD')) ?? '')
-    if (pushUrl !== request.remoteUrl || branch !== request.branch) {
-      throw new LocalSiteCloneConflictError('保留目录的推送地址或分支与云端项目不一致，请核对后重新拉取。')
-    }
-    await gitReader(git, target)(VERIFY_HEAD)
   }
 
   async #refresh({ request, options }: Job, root: string): Promise<void> {
@@ -257,7 +239,7 @@ export class Clones {
     await this.#base.processes()?.stop(id)
     this.#base.processes()?.forget(id)
     // Of a former copy this may be left. Where another program sits in it, the folder counts as taken.
-    await rmdir(root).catch(() => undefined)
+    await removeEmptied(root).catch(() => undefined)
     const appeared = new LocalSiteCloneConflictError(`clone target appeared before creation: ${target}`)
     if (await isPresent(root)) throw appeared
     const prefix = path.join(parent, '.vlq-clone-')
@@ -297,8 +279,6 @@ export class Clones {
 }
 
 const CLONE_IDLE_TIMEOUT_MS = 30_000
-/** Fails where nothing was ever committed. */
-const VERIFY_HEAD = ['rev-parse', '--verify', 'HEAD']
 
 async function removeOwn(folder: OwnedFolder): Promise<void> {
   folder.release()
