@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { queryObjects } from 'node:v8'
 import * as credentials from '@kestrove-ai/kvr-credentials'
 import { Context } from '@kestrove-ai/ravlin'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -355,6 +356,13 @@ test('a title is asked for in a bounded answer, under whichever name the endpoin
   ])
   expect(endpoint.requests[1]!.body).toMatchObject({ reasoning_effort: 'low', messages: [{ content: 'Name it.' }, {}] })
   await expect(name(50)).rejects.toThrow('small took too long to name the session.')
+
+  // Nothing of them stays in memory: there may be thousands.
+  const signals = () => queryObjects(AbortSignal, { format: 'count' }) as unknown as number
+  const before = signals()
+  endpoint.answer(() => ({ text: ['Cats'] }))
+  for (let count = 0; count < 20; count += 1) await name(60_000)
+  await vi.waitFor(() => expect(signals()).toBeLessThan(before + 20), { timeout: 5000 })
 })
 
 test('the conversation is sent as endpoints accept it', async () => {

@@ -49,7 +49,10 @@ export async function executeSessionTitleLlm(
   const model =
     config.provider && config.model ? { provider: config.provider, model: config.model } : agentDefaultModel.require()
   const known = await llm.resolveModel(model)
-  const limit = AbortSignal.timeout(config.timeoutMs)
+  // Signals that are made of others are kept for good once somebody has listened to them.
+  const stop = new AbortController()
+  const follow = () => stop.abort(signal.reason)
+  const limit = setTimeout(() => stop.abort(), config.timeoutMs)
   logger.debug(`${provider} asks ${model.model} for a title of the messages ${messageSeqs.join(', ')}`)
   // The end of a long message says little more of what it is about.
   const beginning = new TextDecoder().decode(Buffer.from(input).subarray(0, config.maxInputBytes), { stream: true })
@@ -59,18 +62,22 @@ export async function executeSessionTitleLlm(
     system,
     messages: [createUserMessage({ content: [{ type: 'text', text: beginning }], source: { kind: provider } })],
     tools: [],
-    signal: AbortSignal.any([signal, limit]),
+    signal: stop.signal,
     purpose: 'session-title',
     maxOutputTokens: config.maxOutputTokens,
     reasoningEffort: known && selectReasoningEffort?.(known),
   })
+  signal.addEventListener('abort', follow)
   try {
     for await (const chunk of chunks) answer.take(chunk)
   } catch (error) {
     signal.throwIfAborted()
     // Only the log says so.
     const tooLong = `${model.model} took too long to name the session.`
-    throw limit.aborted ? new AnswerError(tooLong as Sentence) : error
+    throw stop.signal.aborted ? new AnswerError(tooLong as Sentence) : error
+  } finally {
+    clearTimeout(limit)
+    signal.removeEventListener('abort', follow)
   }
   return { finish: { kind: answer.finish }, blocks: answer.content(), model }
 }
