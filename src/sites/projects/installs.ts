@@ -17,6 +17,7 @@ import type { SitesBase } from './base.ts'
 import type { ProjectTemplate } from './creation/template.ts'
 import { inspect, visualEditorConfigured } from './inspection.ts'
 import type { SiteDependencyOffer, SiteInstallOffer, SitePackages } from './packages.ts'
+import type { SiteRegistration } from './registration.ts'
 import type { SiteRegistry } from './registry.ts'
 import type { SiteServers } from './servers.ts'
 import type { UnfinishedWork } from './unfinished-work.ts'
@@ -42,6 +43,7 @@ interface Parts {
   packages: SitePackages
   servers: SiteServers
   template: ProjectTemplate
+  registration: SiteRegistration
   unfinished: UnfinishedWork
 }
 
@@ -61,9 +63,10 @@ export class SiteInstalls {
   readonly #packages: SitePackages
   readonly #servers: SiteServers
   readonly #template: ProjectTemplate
+  readonly #registration: SiteRegistration
   readonly #unfinished: UnfinishedWork
 
-  constructor({ base, holds, registry, views, packages, servers, template, unfinished }: Parts) {
+  constructor({ base, holds, registry, views, packages, servers, template, registration, unfinished }: Parts) {
     this.#base = base
     this.#holds = holds
     this.#registry = registry
@@ -71,6 +74,7 @@ export class SiteInstalls {
     this.#packages = packages
     this.#servers = servers
     this.#template = template
+    this.#registration = registration
     this.#unfinished = unfinished
   }
 
@@ -167,7 +171,7 @@ export class SiteInstalls {
     const fingerprint = await dependencyFingerprint(root)
     assertAccount()
     await this.#packages.records.installed(root, fingerprint)
-    const stored = await this.#registry.persist(site, assertAccount)
+    const stored = await this.#registration.register(site, assertAccount)
     return { site: this.#views.of(stored), configurationRequired: !(await visualEditorConfigured(root)) }
   }
 

@@ -90,8 +90,8 @@ export class LocalSitesService {
     const servers = new SiteServers({ base, holds, registry, probes, views, packages })
     const template = new ProjectTemplate(projectSetup, unfinished, base.home)
     const project = { base, holds, registry, views, packages, servers, template }
-    const registration = new SiteRegistration({ ...project, quarantine })
     const links = new CloudLinks({ base, registry, views, unfinished })
+    const registration = new SiteRegistration({ ...project, links, quarantine })
     const sections = new GitSections({ base, holds, quarantine, registry, packages, links })
     const repositories = new SiteRepositories({ base, holds, registry, packages, sections })
     const copies = { base, holds, quarantine, registry, packages, sections }
@@ -106,7 +106,7 @@ export class LocalSitesService {
     this.packages = packages
     this.servers = servers
     this.updater = new SiteEditorUpdater(servers.forUpdates())
-    this.installs = new SiteInstalls({ ...project, unfinished })
+    this.installs = new SiteInstalls({ ...project, registration, unfinished })
     this.registration = registration
     this.newProjects = new NewProjects({
       base,

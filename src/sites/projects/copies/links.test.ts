@@ -1,6 +1,10 @@
+import { cpSync, mkdirSync, renameSync } from 'node:fs'
+import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { testFolder, writeFiles } from '../../../common/test-folder.ts'
 import { SiteOwnershipError } from '../../errors.ts'
 import { MEI, testLinkedSite } from '../test-copies.ts'
+import { testProject } from '../test-project.ts'
 
 /** A copy that is linked to a repository, but to nobody's site. */
 async function testLegacySite() {
@@ -74,4 +78,34 @@ test('where there is any doubt, the user is asked', async () => {
   expect(await outcome()).toEqual([open])
   git('remote', 'set-url', '--push', 'origin', legacy.remoteUrl)
   expect(await outcome()).toEqual([['shop', undefined]])
+})
+
+test('a site whose folder was moved is linked when it is added, and another copy of it is not', async () => {
+  const { root, git, service, rows, register, link, cloudSite, cloudSites, account } = await testLinkedSite()
+  cpSync(testProject(), root, { recursive: true })
+  const add = async (folder: string) => (await service.add(folder)).site?.git
+  const copy = path.join(testFolder(), 'copy')
+  cpSync(root, copy, { recursive: true })
+  expect([await add(copy), rows().length]).toEqual([undefined, 2])
+
+  register({ root, git: link })
+  const moved = `${root} 2027`
+  renameSync(root, moved)
+  mkdirSync(path.join(root, 'node_modules/.vite'), { recursive: true })
+  account.current = undefined
+  expect(await add(moved)).toBeUndefined()
+  account.current = MEI
+  cloudSites.push({ ...cloudSite, siteId: 'twin' })
+  expect(await add(moved)).toBeUndefined()
+  cloudSites[1] = { ...cloudSite, siteId: 'next', branch: 'next' }
+  expect(await add(moved)).toMatchObject({ ...link, access: 'current' })
+  expect(rows()).toMatchObject([{ root: moved, git: link }])
+  expect(await service.gitStatus(moved)).toMatchObject({ changed: expect.any(Number), ahead: 0 })
+
+  // It is the other site's, whose copy is here too.
+  const other = path.join(testFolder(), 'other')
+  cpSync(moved, other, { recursive: true })
+  writeFiles(other, { 'index.html': 'next\n' })
+  git('-C', other, 'switch', '--quiet', '--create', 'next')
+  expect(await add(other)).toMatchObject({ branch: 'next', owner: { ...MEI, siteId: 'next' } })
 })

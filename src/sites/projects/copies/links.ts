@@ -1,16 +1,20 @@
+import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { SiteOwnershipError } from '../../errors.ts'
 import { branchIn } from '../../git/answers.ts'
+import { isPresent } from '../../git/folder-identity.ts'
 import { causeUnder } from '../../git/stop-reason.ts'
 import { sameLocalSiteProjectRoot } from '../../paths.ts'
 import type { SiteOwnershipScope } from '../../sign-in.ts'
-import type { LocalSite } from '../../site.ts'
+import type { LocalSite, LocalSiteGitLink, SiteGitProvider } from '../../site.ts'
 import type { SitesBase } from '../base.ts'
 import { gitReader, gitRemoteOrigin, isLinked, type LinkedSite } from '../git.ts'
+import { projectFolder } from '../project-folder.ts'
 import type { SiteRegistry } from '../registry.ts'
 import type { UnfinishedWork } from '../unfinished-work.ts'
 import { isScopeCurrent, type LocalSiteView, type SiteViews } from '../views.ts'
+import { assertSameRepository } from './same-repository.ts'
 
 const LEGACY_LINK_INTERVAL_MS = 30_000
 
@@ -72,6 +76,16 @@ export class CloudLinks {
     })
   }
 
+  /**
+   * The link of a project that is about to be registered, where its repository belongs to exactly one cloud site that is
+   * in no other folder here. Nothing where that is in doubt, or can't be found out now.
+   */
+  async recognise(root: string): Promise<LocalSiteGitLink | undefined> {
+    if ((await this.#registry.byRoot(root))?.git) return undefined
+    if (!(await isPresent(path.join(root, '.git')))) return undefined
+    return await this.#base.ownership.run(() => this.#findLink(root)).catch(() => undefined)
+  }
+
   /** Links older copies where there is no doubt, at most once in a while for the same sign-in. */
   async linkOlderCopies(): Promise<void> {
     await this.#base.ownership.run(async (scope) => {
@@ -87,6 +101,29 @@ export class CloudLinks {
       this.#lastSearch = search
       await job
     })
+  }
+
+  async #findLink(root: string): Promise<LocalSiteGitLink | undefined> {
+    const { ownership } = this.#base
+    const git = this.#base.git()
+    const remoteUrl = await gitRemoteOrigin(git, root)
+    const checkedOut = branchIn(await gitReader(git, root)(['symbolic-ref', '--quiet', '--short', 'HEAD']))
+    const [site, another] = (await ownership.currentCloudSites()).filter(
+      ({ repoUrl, branch = 'master' }) => repoUrl === remoteUrl && branch === checkedOut,
+    )
+    if (!site || another) return undefined
+    const { repoUrl, branch = 'master', provider } = site
+    const link = { remoteUrl: repoUrl, branch, provider: provider as SiteGitProvider }
+    await assertSameRepository(git, root, link)
+    const owner = ownership.owner(site.siteId)
+    const copies = (await this.#registry.read()).filter(
+      (copy) => copy.git?.remoteUrl === repoUrl && isDeepStrictEqual(copy.git.owner ?? owner, owner),
+    )
+    for (const copy of copies) {
+      const found = await projectFolder(copy.root)
+      if (found !== 'absent' && found !== 'emptied') return undefined
+    }
+    return { ...link, owner }
   }
 
   /** The one that is checked out, in a copy of this cloud site. */
