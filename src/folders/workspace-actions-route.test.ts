@@ -63,16 +63,17 @@ test('a folder on a network that is gone is given up, and keeps one look waiting
   expect((await ask()).status).toBe('available')
 })
 
-test('many folders on a drive that is gone keep two looks waiting, and the others can be used', async () => {
+test('many folders on a drive that is gone keep two looks waiting, and the others are looked at', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const answers: (() => void)[] = []
   const folder = { isDirectory: () => true }
   const look = vi.fn(async (path: string) => {
-    if (path.startsWith('/gone')) await new Promise<void>((resolve) => answers.push(resolve))
+    if (path.startsWith('/mnt/gone')) await new Promise<void>((resolve) => answers.push(resolve))
+    if (path === '/here/2') throw Object.assign(new Error(), { code: 'ENOENT' })
     return folder
   })
-  const paths = ['/gone/1', '/gone/2', '/gone/3', '/gone/4', '/here/1', '/here/2']
+  const paths = ['/mnt/gone/1', '/mnt/gone/2', '/mnt/gone/3', '/mnt/gone/4', '/here/1', '/here/2']
   const ask = async () => {
     const asked = directoryStatuses(
       paths.map((path) => ({ workspaceId: path, path })),
@@ -81,13 +82,12 @@ test('many folders on a drive that is gone keep two looks waiting, and the other
     await vi.advanceTimersByTimeAsync(4500)
     return (await asked).map(({ status }) => status)
   }
-  const silent = ['unavailable', 'unavailable', 'available', 'available', 'available', 'available']
-  expect([await ask(), await ask()]).toEqual([silent, silent])
-  expect(look).toHaveBeenCalledTimes(2)
+  const found = ['unavailable', 'unavailable', 'unavailable', 'unavailable', 'available', 'missing']
+  expect([await ask(), await ask()]).toEqual([found, found])
+  expect(answers).toHaveLength(2)
   for (const answer of answers.splice(0)) answer()
   await vi.advanceTimersByTimeAsync(1)
-  // The next two there are late now, and what is elsewhere has been looked at before.
-  expect(await ask()).toEqual(['unavailable', 'unavailable', 'unavailable', 'unavailable', 'available', 'available'])
+  expect(await ask()).toEqual(found)
   for (const answer of answers.splice(0)) answer()
 })
 

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import path from 'node:path'
 import { error } from '../common/desktop-loopback.ts'
 import { lateLooks, lookWithin, MOST_LATE } from '../common/late-looks.ts'
 import type { PrivateAnswer } from '../common/private-route.ts'
@@ -48,7 +49,7 @@ const known = new Map<string, DirectoryStatus>()
 
 /**
  * One after the other, those without an answer last: a drive that is gone may hold many folders. While two of them keep
- * everybody waiting, the others are as they were.
+ * everybody waiting, nothing else is looked at there, nor said to be there. For other places there is one more look.
  */
 export async function directoryStatuses(
   workspaces: readonly Place[],
@@ -56,19 +57,28 @@ export async function directoryStatuses(
 ): Promise<WorkspaceDirectory[]> {
   const isSilent = ({ path }: Place) => known.get(path) === 'unavailable'
   for (const workspace of [...workspaces.filter((one) => !isSilent(one)), ...workspaces.filter(isSilent)]) {
-    const isLate = isSilent(workspace) && looking.has(workspace.path)
-    if (!isLate && lateLooks() < MOST_LATE) await directoryStatus(workspace, look)
+    const late = [...looking.keys()].filter((folder) => known.get(folder) === 'unavailable')
+    if (late.includes(workspace.path)) continue
+    const isElsewhere = !late.some((folder) => driveOf(folder) === driveOf(workspace.path))
+    if (lateLooks() < MOST_LATE + Number(isElsewhere)) await directoryStatus(workspace, look)
+    else known.set(workspace.path, 'unavailable')
   }
-  return workspaces.map((one) => ({ ...one, status: known.get(one.path) ?? 'available' }))
+  return workspaces.map((one) => ({ ...one, status: known.get(one.path)! }))
+}
+
+/** Near enough, and without a look: a letter or a share on Windows, else a folder such as "/Volumes/Backup". */
+function driveOf(folder: string): string {
+  const { root } = path.parse(folder)
+  return root.length > 1 ? root : folder.split('/', 3).join('/')
 }
 
 /** Looks through links, as an agent that works in the folder does. One on a network that is gone may never answer. */
 export async function directoryStatus(workspace: Place, look: Look = stat): Promise<WorkspaceDirectory> {
-  const { path } = workspace
-  const found = looking.get(path) ?? statusOf(path, look).finally(() => looking.delete(path))
-  looking.set(path, found)
+  const { path: folder } = workspace
+  const found = looking.get(folder) ?? statusOf(folder, look).finally(() => looking.delete(folder))
+  looking.set(folder, found)
   const status = (await lookWithin(found, LONGEST_LOOK_MS)) ?? 'unavailable'
-  known.set(path, status)
+  known.set(folder, status)
   return { ...workspace, status }
 }
 
@@ -96,9 +106,9 @@ function parseWish(value: unknown): Wish | undefined {
   return typeof workspaceId === 'string' && WORKSPACE_ID.test(workspaceId) ? { action, workspaceId } : undefined
 }
 
-async function statusOf(path: string, look: Look): Promise<DirectoryStatus> {
+async function statusOf(folder: string, look: Look): Promise<DirectoryStatus> {
   try {
-    return (await look(path)).isDirectory() ? 'available' : 'missing'
+    return (await look(folder)).isDirectory() ? 'available' : 'missing'
   } catch (cause) {
     return isAbsent(cause) ? 'missing' : 'unavailable'
   }
