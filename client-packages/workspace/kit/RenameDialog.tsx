@@ -1,9 +1,8 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
-import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, Modal, useAttempt } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useRef, useState } from 'react'
 import type { Texts } from '../texts/en.ts'
 import { browserStyles } from './style-modules.ts'
-import { useAttempt } from './use-attempt.ts'
 
 interface Props {
   title: string
@@ -21,7 +20,7 @@ interface Props {
 /** Asks for another name until it is taken over or the user thinks better of it. */
 export function RenameDialog({ title, label, currentName, storedName, isTaken, rename, onSettle, t }: Props) {
   const [draft, setDraft] = useState(currentName)
-  const { busy, error, forget, attempt } = useAttempt(onSettle)
+  const { busy, refusal, forget, attempt } = useAttempt(onSettle)
   const field = useRef<HTMLInputElement>(null)
   const name = draft.trim()
   const taken = name !== '' && isTaken?.(name)
@@ -34,8 +33,8 @@ export function RenameDialog({ title, label, currentName, storedName, isTaken, r
   }
   useEffect(() => {
     // The field lost the focus when it was disabled.
-    if (error !== undefined) field.current?.focus()
-  }, [error])
+    if (refusal !== undefined) field.current?.focus()
+  }, [refusal])
 
   return (
     <Modal
@@ -77,9 +76,9 @@ export function RenameDialog({ title, label, currentName, storedName, isTaken, r
           {t('conflict.named', { name })}
         </div>
       )}
-      {error !== undefined && (
+      {refusal !== undefined && (
         <div role="alert" className={browserStyles.renameError}>
-          {t(error)}
+          {t(refusal)}
         </div>
       )}
     </Modal>

@@ -1,8 +1,8 @@
 import type { SlotProps, Translate } from '@kestrove-ai/kvr-client'
+import { useAttempt } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useState } from 'react'
 import { ConfirmDialog } from '../kit/ConfirmDialog.tsx'
 import { RenameDialog } from '../kit/RenameDialog.tsx'
-import { useAttempt } from '../kit/use-attempt.ts'
 import type { WorkspaceActionRequest } from '../model/requests.ts'
 import type { BrowserActions } from '../model/surfaces.ts'
 import type { Texts } from '../texts/en.ts'
@@ -40,7 +40,7 @@ function DeleteWorkspace({ request, workspaces, renderSlot, deleteWorkspace, set
   // It stays while the list loses the workspace.
   const [path] = useState(() => workspaces.find((workspace) => workspace.workspaceId === workspaceId)?.path)
   const [accepted, setAccepted] = useState(false)
-  const { busy, error, attempt } = useAttempt(() => setAccepted(true))
+  const { busy, refusal, attempt } = useAttempt(() => setAccepted(true))
   const isListed = workspaces.some((workspace) => workspace.workspaceId === workspaceId)
   useEffect(() => {
     if (accepted && !isListed) settleWorkspaceAction()
@@ -53,7 +53,7 @@ function DeleteWorkspace({ request, workspaces, renderSlot, deleteWorkspace, set
       action={t('delete.workspace')}
       pending={t('delete.pending')}
       busy={busy}
-      error={error}
+      error={refusal}
       onConfirm={() => void attempt(() => deleteWorkspace(workspaceId))}
       onCancel={settleWorkspaceAction}
       t={t}

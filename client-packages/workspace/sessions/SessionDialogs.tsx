@@ -1,8 +1,8 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
+import { useAttempt } from '@kestrove-ai/kvr-client-ui-primitives'
 import { ConfirmDialog } from '../kit/ConfirmDialog.tsx'
 import { RenameDialog } from '../kit/RenameDialog.tsx'
 import { browserStyles } from '../kit/style-modules.ts'
-import { useAttempt } from '../kit/use-attempt.ts'
 import type { ArchiveActivityEntry, SessionArchiveRequest } from '../model/requests.ts'
 import type { ArchiveDialogProps, RenameDialogProps } from '../model/surfaces.ts'
 import type { Texts } from '../texts/en.ts'
@@ -52,7 +52,7 @@ function ArchiveConfirmForm({
   onSettle: () => void
   t: Translate<Texts>
 }) {
-  const { busy, error, attempt } = useAttempt(onSettle)
+  const { busy, refusal, attempt } = useAttempt(onSettle)
   return (
     <ConfirmDialog
       title={t('archive.confirm.title')}
@@ -60,7 +60,7 @@ function ArchiveConfirmForm({
       action={t('archive.confirm.action')}
       pending={t('archive.confirm.pending')}
       busy={busy}
-      error={error}
+      error={refusal}
       onConfirm={() => void attempt(() => stopAndArchiveSession(sessionId))}
       onCancel={onSettle}
       t={t}

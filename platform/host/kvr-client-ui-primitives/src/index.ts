@@ -18,6 +18,7 @@ export { installStyles } from './styles.ts'
 export type { ToastAction } from './toast.tsx'
 export { Toast } from './toast.tsx'
 export { Tooltip } from './tooltip.tsx'
+export { useAttempt } from './use-attempt.ts'
 
 import css from './kit.css?inline'
 import { installStyles } from './styles.ts'

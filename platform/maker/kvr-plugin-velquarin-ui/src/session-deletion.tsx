@@ -1,8 +1,8 @@
 import type { PageContext, SlotProps } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
-import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
-import { useState } from 'react'
+import { useAttempt } from '@kestrove-ai/kvr-client-ui-primitives'
+import { ConfirmDialog } from './pages/confirm-dialog.tsx'
 import { sessionDeletionTexts, type Texts } from './session-deletion-texts.ts'
 
 const NS = 'velquarin-ui'
@@ -58,34 +58,22 @@ function SessionDeletionDialog({ useAsked, settle, t }: Props) {
 }
 
 function Confirmation({ sessionId, displayTitle, settle, t }: Target['value'] & Pick<Props, 'settle' | 't'>) {
-  const [state, setState] = useState<{ busy?: boolean; error?: string }>({})
-  const close = () => state.busy || settle()
+  const { busy, refusal, attempt } = useAttempt(settle)
   const remove = async () => {
-    setState({ busy: true })
-    const refusal = await deleteSession(sessionId)
-    if (refusal) setState({ error: t(refusal.kind, refusal) })
-    else settle()
+    const problem = await deleteSession(sessionId)
+    if (problem) throw new Error(t(problem.kind, problem))
   }
   return (
-    <Modal
-      open
+    <ConfirmDialog
+      t={t}
       title={t('title')}
-      description={t('description', { title: displayTitle })}
-      closeLabel={t('close')}
-      onClose={close}
-      footer={
-        <>
-          <Button data-modal-autofocus disabled={state.busy} onClick={close}>
-            {t('cancel')}
-          </Button>
-          <Button look="danger" busy={state.busy} onClick={remove}>
-            {t('delete')}
-          </Button>
-        </>
-      }
-    >
-      {state.error && <p role="alert">{state.error}</p>}
-    </Modal>
+      hint={t('description', { title: displayTitle })}
+      action={t('delete')}
+      busy={busy}
+      refusal={refusal}
+      confirm={() => void attempt(remove)}
+      close={settle}
+    />
   )
 }
 

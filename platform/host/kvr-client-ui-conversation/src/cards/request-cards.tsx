@@ -1,8 +1,8 @@
-import { WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
+import { useAttempt, WarningIcon } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { UserAnswer, UserRequest } from '@kestrove-ai/kvr-session'
 import MessageCircleQuestion from 'lucide-react/icons/message-circle-question-mark'
 import ShieldAlert from 'lucide-react/icons/shield-alert'
-import { type MouseEvent, type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
+import { type MouseEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import { useTexts } from '../use-texts.ts'
 import { PermissionCard } from './permission-card.tsx'
 import { QuestionCard } from './question-card.tsx'
@@ -68,20 +68,9 @@ function Card({ request, answer, children }: CardProps) {
   const t = useTexts()
   const id = useId()
   const card = useRef<HTMLElement>(null)
-  const [busy, setBusy] = useState(false)
-  const [failure, setFailure] = useState('')
-  const send = async (given: UserAnswer) => {
-    setBusy(true)
-    setFailure('')
-    try {
-      await answer(request.id, given)
-      return true
-    } catch (error) {
-      setFailure((error as Error).message)
-      setBusy(false)
-      return false
-    }
-  }
+  // Once it is answered, the host takes it away.
+  const { busy, refusal, attempt } = useAttempt(() => undefined)
+  const send = (given: UserAnswer) => attempt(() => answer(request.id, given))
   useLayoutEffect(() => {
     const element = card.current!
     return () => {
@@ -99,10 +88,10 @@ function Card({ request, answer, children }: CardProps) {
         {isApproval && <code>{request.toolName}</code>}
       </h2>
       {children(send, busy)}
-      {failure && (
+      {refusal && (
         <p className="kvr-request-failure" role="alert">
           <WarningIcon size={14} />
-          {t(failure)}
+          {t(refusal)}
         </p>
       )}
     </section>

@@ -1,10 +1,9 @@
-import { Button, IconButton, named } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, IconButton, named, useAttempt } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { PageBots, ShownBot } from '@velquarin/vlq-qz-bot/client'
 import Share from 'lucide-react/icons/share'
 import Trash from 'lucide-react/icons/trash-2'
 import { useState } from 'react'
-import { RemovalDialog } from '../pages/removal-dialog.tsx'
-import { useAttempt } from '../pages/use-attempt.ts'
+import { ConfirmDialog } from '../pages/confirm-dialog.tsx'
 import { BotRow } from './bot-row.tsx'
 import { PublishDialog } from './publish-dialog.tsx'
 import type { Translate } from './texts.ts'
@@ -53,15 +52,19 @@ export function OwnBot({ t, bot, talk, bots, canPublish }: OwnBotProps) {
         </small>
       )}
       {isPublishing && <PublishDialog t={t} bot={bot} bots={bots} close={() => setPublishing(false)} />}
-      <RemovalDialog
-        t={t}
-        isOpen={isLeaving}
-        title={t('remove.title', { name })}
-        hint={t('remove.hint')}
-        action={t('remove')}
-        remove={() => void attempt(() => bots.remove(id))}
-        close={() => setLeaving(false)}
-      />
+      {isLeaving && (
+        <ConfirmDialog
+          t={t}
+          title={t('remove.title', { name })}
+          hint={t('remove.hint')}
+          action={t('remove')}
+          confirm={() => {
+            setLeaving(false)
+            void attempt(() => bots.remove(id))
+          }}
+          close={() => setLeaving(false)}
+        />
+      )}
     </BotRow>
   )
 }

@@ -1,7 +1,6 @@
-import { Button, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, Modal, Spinner, useAttempt } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { MarketCategory, PageBots, Publication, ShownBot } from '@velquarin/vlq-qz-bot/client'
 import { type ReactNode, useEffect, useId, useState } from 'react'
-import { useAttempt } from '../pages/use-attempt.ts'
 import { named, Part } from './offer-dialog.tsx'
 import type { Translate } from './texts.ts'
 

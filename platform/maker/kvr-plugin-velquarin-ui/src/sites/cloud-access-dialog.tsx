@@ -1,6 +1,5 @@
-import { Button, installStyles, Modal, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, installStyles, Modal, Spinner, useAttempt } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useRef, useState } from 'react'
-import { useAttempt } from '../pages/use-attempt.ts'
 import { askCloudAccess, askDownload, type CloudAccess } from './cloud-api.ts'
 import css from './cloud-dialogs.css?inline'
 import { MemberSteps } from './member-steps.tsx'

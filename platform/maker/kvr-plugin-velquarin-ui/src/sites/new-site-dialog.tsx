@@ -1,4 +1,4 @@
-import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, Modal, useAttempt } from '@kestrove-ai/kvr-client-ui-primitives'
 import {
   DEFAULT_SITE_PROJECT_SETTINGS,
   type SiteProjectSettings,
@@ -6,7 +6,6 @@ import {
   validVelquarinLocalProjectName,
 } from 'kvr-plugin-velquarin-provider/contracts'
 import { useId, useState } from 'react'
-import { useAttempt } from '../pages/use-attempt.ts'
 import { askLocalSites } from './sites-api.ts'
 import type { SitesWork } from './sites-work.ts'
 import type { Translate } from './texts.ts'

@@ -1,8 +1,7 @@
-import { Button, Spinner } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, Spinner, useAttempt } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useMemo, useState } from 'react'
 import { encode } from 'uqr'
 import { language } from '../pages/language.ts'
-import { useAttempt } from '../pages/use-attempt.ts'
 import { buyServerTime, isPaid, orderCredits, readServerFees, type ServerFees } from './cloud-api.ts'
 import type { Translate } from './texts.ts'
 

@@ -2,8 +2,8 @@ import { Button, IconButton, Menu, named, Spinner } from '@kestrove-ai/kvr-clien
 import Ellipsis from 'lucide-react/icons/ellipsis'
 import X from 'lucide-react/icons/x'
 import { memo, useEffect, useRef, useState } from 'react'
+import { ConfirmDialog } from '../pages/confirm-dialog.tsx'
 import { ListRow } from '../pages/list-page.tsx'
-import { RemovalDialog } from '../pages/removal-dialog.tsx'
 import { OnlineLine, PublishButton, publishItems, useOnline } from './online-line.tsx'
 import type { LocalSite } from './sites-api.ts'
 import { EDITOR_LINES, type Note, type SitesWork } from './sites-work.ts'
@@ -88,15 +88,19 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, online }: Si
       ) : (
         note && <NoteWords t={t} note={note} forget={() => work.forget(id)} />
       )}
-      <RemovalDialog
-        t={t}
-        isOpen={isLeaving}
-        title={t('remove.title', { name })}
-        hint={t('remove.hint')}
-        action={t('remove')}
-        remove={() => work.remove(site)}
-        close={() => setLeaving(false)}
-      />
+      {isLeaving && (
+        <ConfirmDialog
+          t={t}
+          title={t('remove.title', { name })}
+          hint={t('remove.hint')}
+          action={t('remove')}
+          confirm={() => {
+            setLeaving(false)
+            work.remove(site)
+          }}
+          close={() => setLeaving(false)}
+        />
+      )}
     </ListRow>
   )
 })

@@ -1,5 +1,5 @@
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
-import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, Modal, useAttempt } from '@kestrove-ai/kvr-client-ui-primitives'
 import { useEffect, useId, useState } from 'react'
 import { Choice, Labelled } from './fields.tsx'
 import { ScheduleFields } from './schedule-fields.tsx'
@@ -33,7 +33,7 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
   const [draft, setDraft] = useState<TaskDraft>(() =>
     task ? draftOf(task) : { ...newDraft(places), ...unsaved.getSnapshot() },
   )
-  const [state, setState] = useState<{ busy?: boolean; refusal?: string }>({})
+  const { busy, refusal, attempt } = useAttempt()
   const change = (part: Partial<TaskDraft>) => setDraft((last) => ({ ...last, ...part }))
   const type = (part: Pick<TaskDraft, 'title'> | Pick<TaskDraft, 'instruction'>) => {
     change(part)
@@ -43,18 +43,14 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
     if (!task) unsaved.set({})
     close()
   }
-  const attempt = async (work: () => Promise<unknown>) => {
-    setState({ busy: true })
-    try {
+  const keep = (work: () => Promise<unknown>) =>
+    attempt(async () => {
       await work()
       saved()
       end()
-    } catch (error) {
-      setState({ refusal: (error as Error).message })
-    }
-  }
+    })
   const save = () =>
-    attempt(() => {
+    keep(() => {
       if (!task) return askTasks('create', { body: draft })
       // The list shows the words of a template for its task, and they are true only of the template's steps.
       const isRewritten = task.description && task.instruction !== draft.instruction
@@ -71,12 +67,12 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
       footer={
         <>
           {!task && wish && (
-            <Button look="quiet" onClick={() => attempt(() => plan(t('plan.prompt', { wish })))}>
+            <Button look="quiet" onClick={() => keep(() => plan(t('plan.prompt', { wish })))}>
               {t('plan')}
             </Button>
           )}
           <Button onClick={end}>{t('cancel')}</Button>
-          <Button look="primary" type="submit" form={form} busy={state.busy}>
+          <Button look="primary" type="submit" form={form} busy={busy}>
             {t('save')}
           </Button>
         </>
@@ -87,7 +83,7 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
         className="velquarin-form velquarin-task-form"
         onSubmit={(event) => {
           event.preventDefault()
-          if (!state.busy) void save()
+          if (!busy) void save()
         }}
       >
         <Labelled label={t('form.title')}>
@@ -125,7 +121,7 @@ export function TaskForm({ t, task, places, plan, saved, close }: TaskFormProps)
           />
         </div>
         {!removedFolder(draft.target, places.workspaces()) && <NextRuns t={t} draft={draft} id={task?.id} />}
-        {state.refusal && <p role="alert">{t(state.refusal)}</p>}
+        {refusal && <p role="alert">{t(refusal)}</p>}
       </form>
     </Modal>
   )

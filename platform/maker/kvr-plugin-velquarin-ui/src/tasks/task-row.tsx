@@ -1,10 +1,9 @@
 import type { SlotProps } from '@kestrove-ai/kvr-client'
-import { Button, IconButton, Menu, named } from '@kestrove-ai/kvr-client-ui-primitives'
+import { Button, IconButton, Menu, named, useAttempt } from '@kestrove-ai/kvr-client-ui-primitives'
 import Ellipsis from 'lucide-react/icons/ellipsis'
 import { memo, useId, useState } from 'react'
+import { ConfirmDialog } from '../pages/confirm-dialog.tsx'
 import { ListRow } from '../pages/list-page.tsx'
-import { RemovalDialog } from '../pages/removal-dialog.tsx'
-import { useAttempt } from '../pages/use-attempt.ts'
 import { RunLine, TaskRuns } from './task-runs.tsx'
 import { momentWords, scheduleWords } from './task-words.ts'
 import type { Task } from './tasks-api.ts'
@@ -123,15 +122,19 @@ function DrawnTask({ t, task, removed, changed, change, openSession, useSessionS
           <TaskRuns t={t} id={id} latest={latest} openSession={openSession} useSessionStatus={useSessionStatus} />
         )}
       </div>
-      <RemovalDialog
-        t={t}
-        isOpen={isLeaving}
-        title={t('delete.title', { title })}
-        hint={t('delete.hint')}
-        action={t('delete')}
-        remove={() => void ask('delete', () => askTasks('archive', { id }))}
-        close={() => setLeaving(false)}
-      />
+      {isLeaving && (
+        <ConfirmDialog
+          t={t}
+          title={t('delete.title', { title })}
+          hint={t('delete.hint')}
+          action={t('delete')}
+          confirm={() => {
+            setLeaving(false)
+            void ask('delete', () => askTasks('archive', { id }))
+          }}
+          close={() => setLeaving(false)}
+        />
+      )}
     </ListRow>
   )
 }

@@ -1,42 +1,41 @@
 import type { Translate } from '@kestrove-ai/kvr-client'
 import { Button, Modal } from '@kestrove-ai/kvr-client-ui-primitives'
 
-interface RemovalDialogProps {
+interface ConfirmDialogProps {
   t: Translate<unknown>
-  isOpen: boolean
   title: string
   hint: string
   /** What the button says that does it. */
   action: string
-  remove(): void
+  /** Nothing closes the dialog while it is being done. */
+  busy?: boolean
+  refusal?: string
+  confirm(): void
   close(): void
 }
 
 /** Asks before something is gone for good. */
-export function RemovalDialog({ t, isOpen, title, hint, action, remove, close }: RemovalDialogProps) {
+export function ConfirmDialog({ t, title, hint, action, busy, refusal, confirm, close }: ConfirmDialogProps) {
+  const cancel = () => busy || close()
   return (
     <Modal
-      open={isOpen}
+      open
       title={title}
       description={hint}
       closeLabel={t('close')}
-      onClose={close}
+      onClose={cancel}
       footer={
         <>
-          <Button data-modal-autofocus onClick={close}>
+          <Button data-modal-autofocus disabled={busy} onClick={cancel}>
             {t('cancel')}
           </Button>
-          <Button
-            look="danger"
-            onClick={() => {
-              close()
-              remove()
-            }}
-          >
+          <Button look="danger" busy={busy} onClick={confirm}>
             {action}
           </Button>
         </>
       }
-    />
+    >
+      {refusal && <p role="alert">{t(refusal)}</p>}
+    </Modal>
   )
 }
