@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
+import { testFolder } from '../../common/test-folder.ts'
 import { LocalSiteReadinessError } from '../errors.ts'
 import type { LocalSite } from '../site.ts'
 import { LocalSitesService } from './local-sites.ts'
@@ -121,6 +122,25 @@ test('our own server is followed to where its site begins, and nobody else', asy
     ),
   )
   expect(await probe(base, 'run')).toBe(`http://127.0.0.1:${base}/docs`)
+
+  const root = testFolder({
+    'src/pages/404.astro': '',
+    'src/pages/_a.md': '',
+    'src/pages/[x].astro': '',
+    'src/pages/about.md': '',
+    'src/pages/en/index.astro': '',
+    'src/pages/zh/index.astro': '',
+  })
+  const languages = await serve(
+    proved((path, response) =>
+      path === '/en/' ? response.end(marker(root)) : response.writeHead(404).end('<a href="/">Home</a>'),
+    ),
+  )
+  const bilingual = { ...site, root, url: 'http://127.0.0.1:4321/' }
+  expect(await probes.look(bilingual, [languages], { runId: 'run' })).toMatchObject({
+    status: 'open',
+    site: { url: `http://127.0.0.1:${languages}/en/` },
+  })
 
   const elsewhere = await serve(proved(moved(`http://127.0.0.1:${language}/en/`)))
   const round = await serve(proved((_path, response) => response.writeHead(302, { location: '/start' }).end()))
