@@ -154,10 +154,12 @@ const NO_EDITOR = 'local site page responded, but the editor plugin is inactive'
 /** That its preview runs is no news, nor that it doesn't: opening the site starts it, and its visitors look elsewhere. */
 function troubleOf(t: Translate, { runtime, directoryExists, git, recovery }: LocalSite): string | undefined {
   const { status, message } = runtime
-  if (directoryExists === false || message?.startsWith(FOLDER_GONE)) return t('gone')
+  if (directoryExists === false) return t('gone')
   if (git?.access === 'other-owner') return t('other-owner')
   // The note of the recovery says it, with the way out.
   if (status !== 'failed' || recovery) return undefined
+  // The folder is back.
+  if (message?.startsWith(FOLDER_GONE)) return undefined
   const reason = message?.startsWith(NO_EDITOR) && t('configure', { lines: EDITOR_LINES })
   return [t('state.failed'), reason, message].filter(Boolean).join('\n')
 }

@@ -83,6 +83,13 @@ test('a conflict leads to the save also after the page was left, and an interrup
   await expect.element(page.getByText('recover.restore')).toBeVisible()
   await page.getByRole('button', { name: 'recover.back' }).click()
   await expect.element(page.getByText('recover.restore')).not.toBeInTheDocument()
+
+  // Its folder goes while its server runs, and comes back.
+  const runtime = { status: 'failed', message: 'local site folder has gone' }
+  Object.assign(tea, { runtime, directoryExists: false })
+  await expect.element(page.getByText('gone', { exact: true })).toBeVisible()
+  Object.assign(tea, { directoryExists: undefined })
+  await expect.element(page.getByText(/gone|state\.failed/)).not.toBeInTheDocument()
 })
 
 test('among many sites of the cloud the wanted one is found by its name', async () => {
