@@ -3,7 +3,7 @@ import path from 'node:path'
 import { readEditorUpdateRecovery } from '../editor/install.ts'
 import { recoverInterrupted } from '../editor/interrupted.ts'
 import { EDITOR_PACKAGE } from '../editor/version.ts'
-import { DependencySyncError } from '../errors.ts'
+import { DependencySyncError, LocalSiteInstallError } from '../errors.ts'
 import type { ProjectHolds } from '../holds.ts'
 import { settlePackages } from '../runtime/half-install.ts'
 import { DependencyLock } from '../runtime/lock-file.ts'
@@ -92,7 +92,10 @@ export class SiteInstalls {
       if (await this.#isClosed(offer.root)) {
         throw new DependencySyncError('站点正在更新或依赖已变化，请重新检查后同步。')
       }
-      return await this.#hold(offer.root, () => this.#install(offer, work))
+      return await this.#hold(offer.root, () => this.#install(offer, work)).catch((cause) => {
+        // The user is told only causes of this class.
+        throw cause instanceof LocalSiteInstallError ? new DependencySyncError(cause.message, { cause }) : cause
+      })
     })
   }
 

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { posixTest } from '../../../tests/posix-test.ts'
 import { writeFiles } from '../../common/test-folder.ts'
 import { EDITOR_PACKAGE } from '../editor/version.ts'
+import { DependencySyncError, LocalSiteInstallError } from '../errors.ts'
 import { gitIn } from '../git/test-git.ts'
 import { MANIFEST, testRunnableSite } from './test-project.ts'
 
@@ -60,11 +61,17 @@ posixTest('packages are installed once for each offer, and the project becomes a
   await expect(service.installDependencies(second)).rejects.toThrow(INVALID)
 })
 
-test('what an install has left that was cut off is not taken for packages', async () => {
+const ELSEWHERE = process.platform === 'darwin' ? 'linux-x64' : 'darwin-arm64'
+
+test.each([
+  ['an install has left that was cut off', '.vlq-install/.gitignore'],
+  ['npm has installed on another system', `node_modules/@rollup/rollup-${ELSEWHERE}/package.json`],
+  ['pnpm has installed on another system', `node_modules/.pnpm/@esbuild+${ELSEWHERE}@0.27.0/package.json`],
+])('what %s is not taken for packages', async (_case, sign) => {
   const { service, root, id } = await testRunnableSite()
   await service.add(root)
   const half = path.join(root, 'node_modules/astro/half-written.js')
-  writeFiles(root, { '.vlq-install/.gitignore': '*', 'node_modules/astro/half-written.js': '' })
+  writeFiles(root, { [sign]: '*', 'node_modules/astro/half-written.js': '' })
   const { setup, issues } = (await service.setupOfferForSite(id))!
   expect({ setup, issues }).toMatchObject({
     setup: INSTALL,
@@ -77,6 +84,16 @@ test('what an install has left that was cut off is not taken for packages', asyn
   git('init', '--quiet')
   expect(git('ls-files', '--others', '--exclude-standard')).not.toContain('.vlq')
   expect(await service.start(id)).toBe(true)
+})
+
+test('the cause of a failed install is one that the user is told', async () => {
+  const { service, manager, root } = await testRunnableSite()
+  rmSync(path.join(root, 'node_modules'), { recursive: true })
+  const cause = new LocalSiteInstallError('no room')
+  vi.spyOn(manager, 'installDependencies').mockRejectedValueOnce(cause)
+  const { setup } = await service.add(root)
+  const told = new DependencySyncError(cause.message, { cause })
+  expect(await service.installDependencies(setup!.token).catch((failure) => failure)).toStrictEqual(told)
 })
 
 test('a project becomes a site only by the install that was offered', async () => {

@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolder } from 'durable-files'
 import { createFile, syncFile } from '../../common/new-file.ts'
@@ -17,12 +17,24 @@ const settling = new Map<string, NodeJS.Timeout>()
 process.once('exit', () => settling.keys().forEach(removeMark))
 
 /**
- * Whether the packages of a project are what an install has left that was killed, or in which the power was lost. Each of
- * them may look complete.
+ * Whether the packages of a project are what an install has left that was killed, or in which the power was lost, or have
+ * come along from another kind of computer. Each of them may look complete.
  */
 export async function isHalfInstalled(root: string): Promise<boolean> {
-  return !settling.has(root) && !!(await entryAt(markOf(root)))
+  if (settling.has(root)) return false
+  return !!(await entryAt(markOf(root))) || (await isFromElsewhere(root))
 }
+
+/** What builds a site is made for one kind of computer each, and says so in its name. */
+async function isFromElsewhere(root: string): Promise<boolean> {
+  const folders = BUILDERS.map((name) => path.join(root, 'node_modules', name))
+  const names = await Promise.all(folders.map((folder) => readdir(folder).catch(() => [])))
+  const kinds = names.flat().flatMap((name) => /(?:darwin|linux|win32)-(?:x64|arm64|ia32)/.exec(name)?.[0] ?? [])
+  return kinds.length > 0 && !kinds.includes(`${process.platform}-${process.arch}`)
+}
+
+/** Where npm puts them, and pnpm. */
+const BUILDERS = ['@esbuild', '@rollup', '@rolldown', '.pnpm']
 
 /** When `install` throws, nobody knows what it has left, and the next one begins anew. */
 export async function installWhole<Result>(root: string, install: () => Promise<Result>): Promise<Result> {

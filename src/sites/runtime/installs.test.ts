@@ -39,6 +39,14 @@ test.each([
   ['ENOSPC, ETIMEDOUT', '磁盘空间不足，请释放保存位置的空间后重试。'],
   ['ETIMEDOUT, then EPERM', '无法写入项目文件，请检查文件夹权限或安全软件后重试。'],
   ['CERT_HAS_EXPIRED', '依赖下载失败，请检查网络、代理或证书设置后重试。'],
+  [
+    'ETARGET No matching version found for astro@^99.0.0.',
+    'The package astro@^99.0.0 cannot be found. Please correct its name or version in package.json.',
+  ],
+  [
+    'ERR_PNPM_FETCH_404\\n\\n@shop/none is not in the npm registry, or',
+    'The package @shop/none cannot be found. Please correct its name or version in package.json.',
+  ],
   ['oops', '安装环境失败，请检查网络、包管理器配置和文件夹权限后重试。'],
 ])('a failed install names what can be done: %s', async (output, message) => {
   const { root, manager, ensureEditorConfig } = await withPnpm(`console.error('${output}'); process.exitCode = 2`)

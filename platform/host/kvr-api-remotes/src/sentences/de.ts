@@ -135,4 +135,6 @@ export const de: Sentences = {
   'The default workspace could not be prepared.': 'Der Standardarbeitsbereich konnte nicht vorbereitet werden.',
   '{app}: cannot read {file}: {problem}': '{file} ist nicht lesbar: {problem}',
   'Failed to fetch': 'Der Agent ist nicht erreichbar.',
+  'The package {name} cannot be found. Please correct its name or version in package.json.':
+    'Das Paket {name} wurde nicht gefunden. Bitte berichtigen Sie seinen Namen oder seine Version in package.json.',
 }

@@ -132,4 +132,6 @@ export const es: Sentences = {
   'The default workspace could not be prepared.': 'No se pudo preparar el espacio de trabajo predeterminado.',
   '{app}: cannot read {file}: {problem}': 'No se puede leer {file}: {problem}',
   'Failed to fetch': 'No se puede contactar con el agente.',
+  'The package {name} cannot be found. Please correct its name or version in package.json.':
+    'No se encuentra el paquete {name}. Corrige su nombre o versión en package.json.',
 }

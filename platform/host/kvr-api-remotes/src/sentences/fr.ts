@@ -134,4 +134,6 @@ export const fr: Sentences = {
   'The default workspace could not be prepared.': 'L’espace de travail par défaut n’a pas pu être préparé.',
   '{app}: cannot read {file}: {problem}': '{file} est illisible : {problem}',
   'Failed to fetch': 'L’agent est injoignable.',
+  'The package {name} cannot be found. Please correct its name or version in package.json.':
+    'Le paquet {name} est introuvable. Corrigez son nom ou sa version dans package.json.',
 }

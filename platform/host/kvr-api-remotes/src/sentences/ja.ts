@@ -130,4 +130,6 @@ export const ja: Sentences = {
   'The default workspace could not be prepared.': '既定のワークスペースを用意できませんでした。',
   '{app}: cannot read {file}: {problem}': '{file} を読み込めません：{problem}',
   'Failed to fetch': 'エージェントに接続できません。',
+  'The package {name} cannot be found. Please correct its name or version in package.json.':
+    'パッケージ {name} が見つかりません。package.json で名前またはバージョンを修正してください。',
 }

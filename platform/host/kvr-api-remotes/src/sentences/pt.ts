@@ -133,4 +133,6 @@ export const pt: Sentences = {
   'The default workspace could not be prepared.': 'Não foi possível preparar o espaço de trabalho padrão.',
   '{app}: cannot read {file}: {problem}': 'Não é possível ler {file}: {problem}',
   'Failed to fetch': 'Não foi possível contatar o agente.',
+  'The package {name} cannot be found. Please correct its name or version in package.json.':
+    'O pacote {name} não foi encontrado. Corrija o nome ou a versão em package.json.',
 }

@@ -130,4 +130,6 @@ export const ru: Sentences = {
   'The default workspace could not be prepared.': 'Не удалось подготовить рабочую область по умолчанию.',
   '{app}: cannot read {file}: {problem}': 'Не удаётся прочитать {file}: {problem}',
   'Failed to fetch': 'Агент недоступен.',
+  'The package {name} cannot be found. Please correct its name or version in package.json.':
+    'Пакет {name} не найден. Исправьте его имя или версию в package.json.',
 }

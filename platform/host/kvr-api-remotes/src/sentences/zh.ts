@@ -121,4 +121,6 @@ export const zh = {
   'The default workspace could not be prepared.': '无法准备默认工作区。',
   '{app}: cannot read {file}: {problem}': '无法读取 {file}：{problem}',
   'Failed to fetch': '无法连接到智能体。',
+  'The package {name} cannot be found. Please correct its name or version in package.json.':
+    '找不到软件包 {name}，请在 package.json 中更正其名称或版本。',
 }
