@@ -40,9 +40,26 @@ export class LocalSiteGitOutputLimitError extends LocalSiteGitWorkflowError {
 /** What lies in the cloud could be published instead. */
 export class LocalSitePublishChoiceError extends LocalSiteGitWorkflowError {}
 
+/** The cloud has, or can be merged with, what stands in the way: a pull is what helps. */
+export class SiteNeedsPullError extends LocalSiteGitWorkflowError {}
+
+/** The code platform has looked at an upload and does not take it. */
+export class SiteUploadRefusedError extends LocalSiteGitWorkflowError {
+  /** The platform's own words, if it had any. */
+  readonly reason: string
+
+  constructor(reason: string) {
+    super(`代码平台没有接受本次上传：${reason}。请按说明处理（例如移走或缩小相关文件），再重新保存。`)
+    this.reason = reason
+  }
+}
+
 export class LocalSiteGitTimeoutError extends Error {
   override readonly name = 'LocalSiteGitTimeoutError'
 }
+
+/** Its message is for the user, unlike that of a download. */
+export class SiteUploadTimeoutError extends LocalSiteGitTimeoutError {}
 
 // The messages from here to that of a killed Git are Git's own, for the log.
 

@@ -15,7 +15,7 @@ test('whoever fills an emptied folder anew meanwhile keeps just that', async () 
   for (const name of ['index.html', 'kept.html']) rmSync(path.join(root, name))
   const runSlowly: RunGit = async (args, options) => {
     const answer = await run(args, options)
-    if (args[0] === 'checkout-index') writeFiles(root, { 'index.html': 'mine\n' })
+    if (args.includes('checkout-index')) writeFiles(root, { 'index.html': 'mine\n' })
     return answer
   }
   expect(await refillEmptied(root, runSlowly)).toBe(false)
@@ -25,6 +25,9 @@ test('whoever fills an emptied folder anew meanwhile keeps just that', async () 
   ])
 
   rmSync(path.join(root, 'index.html'))
+  // What Git ignores is no file of the site, nor is a folder that is left empty.
+  writeFiles(root, { '.git/info/exclude': 'node_modules\n', 'node_modules/a': '' })
+  mine.git('add', '--all')
   expect(await refillEmptied(root, run)).toBe(true)
   expect([
     mine.git('status', '--short'),

@@ -1,40 +1,58 @@
-import { mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { moveOver, syncFolder } from 'durable-files'
+import { SiteNeedsPullError } from '../errors.ts'
 import { lineOf } from './answers.ts'
 import { duringChange } from './change-folder.ts'
+import { occupiedPlace } from './ignored-files.ts'
+import { pathsIn } from './listed-paths.ts'
+import { putInPlace, unpack } from './tree-files.ts'
 import { noteMove } from './tree-move.ts'
 import { type RunGit, readGitDir } from './unfinished-operation.ts'
-import { syncClone } from './written-files.ts'
 
-/**
- * Brings all files back into a folder that the user has emptied. File managers hide its repository, and so leave that: Git
- * would say that every file was deleted, and that there is nothing to fetch. Answers whether there was anything to bring.
- */
+// File managers hide a site's repository, and so leave it behind when somebody moves or deletes all that they see. Git then
+// says that every file was deleted, and that there is nothing to fetch.
+
+/** Refuses to save that: the cloud, and every other copy, would lose the site. */
+export async function assertNotEmptied(run: RunGit): Promise<void> {
+  if (!(await isEmptied(run))) return
+  throw new SiteNeedsPullError(
+    '网站文件夹里已经没有任何网站文件，可能被误删或移走，因此没有保存；云端内容保持不变。请先“拉取”取回文件，再重新保存。',
+  )
+}
+
+/** Brings all files back into such a folder. Answers whether it was one. */
 export async function refillEmptied(root: string, run: RunGit): Promise<boolean> {
-  if (!isEmptied(await readdir(root))) return false
+  if (!(await isEmptied(run))) return false
   const gitDir = await readGitDir(run)
   return await duringChange(gitDir, async (folder) => {
-    const files = path.join(folder.path, 'files')
-    await mkdir(files)
-    await run(['checkout-index', '--all', `--prefix=${files}${path.sep}`])
-    await syncClone(files)
+    // Some programs note each deletion in the index, too. Else it may have more than the last commit.
+    if (!pathsIn(await run(['ls-files', '-z'])).some(isShown)) await run(['read-tree', 'HEAD'])
+    const tree = lineOf(await run(['write-tree']))
+    const files = pathsIn(await run(['ls-tree', '-r', '-z', '--name-only', tree]))
+    const unpacked = path.join(folder.path, 'files')
+    await unpack(run, tree, files, unpacked)
     const from = lineOf(await run(['rev-parse', '--verify', 'HEAD']))
     const nothing = lineOf(await run(['hash-object', '-t', 'tree', '--stdin'], { stdin: '' }))
     // That may have taken a while, in which the user has begun to fill it with something else.
-    const left = await readdir(root)
-    const missing = (await readdir(files)).filter((name) => !left.includes(name))
-    if (!isEmptied(left) || !missing.length) return false
+    if (!(await isEmptied(run))) return false
     // Where it is interrupted halfway, the rest would count as deleted, and be so in the cloud after the next save.
     const forget = await noteMove(gitDir, { from, to: nothing })
-    for (const name of missing) await moveOver(path.join(files, name), path.join(root, name))
-    await syncFolder(root)
+    const missing = files.map((file) => ({ file, isInFrom: false, isInTo: true }))
+    await putInPlace(root, unpacked, missing, async ({ file }) => !(await occupiedPlace(root, file)))
     await forget()
-    await run(['update-index', '-q', '--refresh'])
+    await run(['update-index', '-q', '--refresh'], { mayDiffer: true })
     return true
   })
 }
 
-function isEmptied(left: string[]): boolean {
-  return left.every((name) => name.startsWith('.'))
+/** Whether the site has files, and none of those that people see is there, nor a new one. */
+async function isEmptied(run: RunGit): Promise<boolean> {
+  const list = async (...which: string[]) => pathsIn(await run(['ls-files', '-z', ...which]))
+  if ((await list('--others', '--exclude-standard')).some(isShown)) return false
+  const gone = new Set(await list('--deleted'))
+  if ((await list()).some((file) => isShown(file) && !gone.has(file))) return false
+  return pathsIn(await run(['ls-tree', '-r', '-z', '--name-only', 'HEAD'])).some(isShown)
+}
+
+function isShown(file: string): boolean {
+  return !file.startsWith('.')
 }

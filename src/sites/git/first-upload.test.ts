@@ -202,6 +202,25 @@ test('an upload whose arrival nobody heard leaves nothing to save', async () => 
   expect(git('rev-parse', 'origin/main')).toBe(commit)
 })
 
+test.each([false, true])('a file that the code platform refuses can be removed: %s', async (hasHistory) => {
+  const { root, remoteUrl, git, cloud, upload } = await testUpload({ ...PROJECT, 'film.mp4': 'film' }, { LICENSE: '' })
+  const hook = '#!/bin/sh\nread old new ref; git ls-tree $new | grep film | cut -f 2 | grep .. && exit 1; exit 0\n'
+  writeFileSync(path.join(remoteUrl, 'hooks/pre-receive'), hook, { mode: 0o700 })
+  if (hasHistory) {
+    git('init', '--quiet')
+    git('add', 'index.html')
+    git('commit', '--quiet', '--message=First')
+  }
+  await expect(upload()).rejects.toThrow('代码平台没有接受本次上传：film.mp4。')
+  const refused = git('for-each-ref', '--format=%(objectname)', 'refs/vlq-refused')
+  rmSync(path.join(root, 'film.mp4'))
+  const commit = await upload()
+  expect(commit).not.toBe(refused)
+  expect(filesIn(cloud, 'main')).toEqual(['.gitignore', 'LICENSE', 'README.md', 'index.html'])
+  expect(git('status', '--short')).toBe('')
+  expect(git('log', '--format=%s').split('\n').includes('First')).toBe(hasHistory)
+})
+
 test('what is removed between two attempts never reaches the cloud', async () => {
   const { root, cloud, upload } = await testUpload({ ...PROJECT, 'secret.txt': 'secret\n' })
   const theme = path.join(root, 'theme')

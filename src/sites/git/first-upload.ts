@@ -3,6 +3,7 @@ import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { moveOver } from 'durable-files'
 import { readTextIfPresent } from '../../common/regular-file.ts'
+import { SiteUploadRefusedError } from '../errors.ts'
 import { keepMarkersFromGit } from '../package-markers.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
 import { commitIn, lineOf, listedCommit } from './answers.ts'
@@ -12,7 +13,8 @@ import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
 import { folderIdentity, isPresent } from './folder-identity.ts'
 import { foldersOf, pathsIn } from './listed-paths.ts'
 import { refuse } from './refuse.ts'
-import { runLocalSiteGit } from './runner.ts'
+import { keepRefused, withFileNames } from './refused-saves.ts'
+import { LONGEST_PAUSE_MS, runLocalSiteGit } from './runner.ts'
 import { assertNoSiteSaveRecovery } from './save-journal.ts'
 import { assertNoSiteGitOperation } from './unfinished-operation.ts'
 import {
@@ -102,7 +104,9 @@ async function upload(input: LocalSiteUploadInput, git: CloudGit): Promise<strin
 
   let commitSha = receipt.commitSha ?? (await commitUpload(input, git))
   await install(input, git, commitSha)
-  progress('正在上传项目代码…')
+  const sending = () => progress('正在上传项目代码…')
+  const asItGetsOn = { idleTimeoutMs: LONGEST_PAUSE_MS, advanced: sending }
+  sending()
   const ref = refOf(branch)
   const readCloudHead = () =>
     fetchCloudHead(input, git, { known: commitSha, refusal: '远程仓库已变化，请重新核实保存结果。' })
@@ -116,9 +120,17 @@ async function upload(input: LocalSiteUploadInput, git: CloudGit): Promise<strin
     // The hook by which LFS brings its files along is off here, and without them the cloud would only have their names.
     // A copy from elsewhere mostly lacks the earlier ones.
     if (settingIn(config, 'filter.lfs.clean') !== undefined && (await git.run(['ls-files', ':(attr:filter=lfs)']))) {
-      await git.run(['-c', 'lfs.allowIncompletePush=true', 'lfs', 'push', '--all', 'origin', commitSha])
+      await git.run(['-c', 'lfs.allowIncompletePush=true', 'lfs', 'push', '--all', 'origin', commitSha], asItGetsOn)
     }
-    await git.run(['push', '--recurse-submodules=no', 'origin', `${commitSha}:${ref}`])
+    const push = ['push', '--progress', '--recurse-submodules=no', 'origin', `${commitSha}:${ref}`]
+    await git.run(push, asItGetsOn).catch(async (failure) => {
+      if (!(failure instanceof SiteUploadRefusedError)) throw failure
+      const refusal = await withFileNames(git.run, failure, [commitSha])
+      // The next attempt commits anew, without what is gone by then.
+      await keepRefused(git.run, commitSha)
+      await takeBack(input, git, commitSha)
+      throw refusal
+    })
   }
   progress('正在核实云端保存结果…')
   const uploaded = await readCloudHead()
@@ -273,7 +285,7 @@ async function install({ root, branch, receipt }: LocalSiteUploadInput, git: Clo
 }
 
 /**
- * Undoes an upload commit that the cloud's branch has gone past, and could never take any more. Files that came from
+ * Undoes an upload commit that the cloud's branch has gone past or refused, and could never take any more. Files that came from
  * there, and that nobody has changed, come from there again.
  */
 async function takeBack({ root, branch, receipt, persist }: LocalSiteUploadInput, git: CloudGit, commitSha: string) {

@@ -3,7 +3,7 @@ import type { CollectedOutput } from '@kestrove-ai/kvr-subprocess'
 const TICK_MS = 1_000
 const MAX_FRAGMENT_LENGTH = 2048
 const PHASES =
-  'Enumerating objects|Counting objects|Compressing objects|Receiving objects|Resolving deltas|Checking out files|Updating files|Filtering content'
+  'Enumerating objects|Counting objects|Compressing objects|Receiving objects|Writing objects|Resolving deltas|Checking out files|Updating files|Filtering content|Uploading LFS objects'
 const REPORT = new RegExp(
   String.raw`^\s*(?:remote:\s*)?(?<phase>${PHASES}):\s+(?:\d+%\s+\((?<done>\d+)/\d+\)|(?<count>\d+))(?:,\s+(?<size>\d+(?:\.\d+)?\s*[KMGT]?i?B))?`,
 )
@@ -12,12 +12,15 @@ const REPORT = new RegExp(
 export function watchProgress(
   output: CollectedOutput | undefined,
   idleTimeoutMs: number,
-  expired: () => void,
+  { advanced, expired }: { advanced?: () => void; expired: () => void },
 ): () => void {
   const progress = new GitProgress(output)
   let last = performance.now()
   const timer = setInterval(() => {
-    if (progress.advanced()) last = performance.now()
+    if (progress.advanced()) {
+      last = performance.now()
+      advanced?.()
+    }
     if (performance.now() - last >= idleTimeoutMs) expired()
   }, TICK_MS)
   timer.unref()

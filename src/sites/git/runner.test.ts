@@ -258,7 +258,10 @@ test('what Git has left running closes the folder until it has ended', async () 
   expect(await failure.recovered()).toBe(true)
 })
 
-test('a download may take as long as it gets on, and ends when it does not', async () => {
+test.each([
+  ['clone', 'Receiving', '下载连续 30 秒没有进度，已停止本次拉取。请检查网络或授权窗口后重新拉取。'],
+  ['push', 'Writing', '上传连续 30 秒没有进度，已停止本次保存；本机内容已保留。请检查网络连接后重新保存。'],
+])('a %s may take as long as it gets on, and ends when it does not', async (command, doing, message) => {
   vi.useFakeTimers()
   try {
     let said = ''
@@ -267,18 +270,18 @@ test('a download may take as long as it gets on, and ends when it does not', asy
     }
     const runtime = fakeGit({ done: new Promise(() => undefined), collected: { stderr } })
     const ended = vi.fn()
-    runLocalSiteGit(runtime, ['clone', 'x', 'y'], '/cwd', { idleTimeoutMs: 30_000 }).catch(ended)
+    const advanced = vi.fn()
+    runLocalSiteGit(runtime, [command, 'x', 'y'], '/cwd', { idleTimeoutMs: 30_000, advanced }).catch(ended)
     for (let count = 1; count <= 20; count++) {
       // Cut in the middle of a line, as it may arrive.
-      said += `${count}/100), 1.${count} MiB | 9 KiB/s\rremote: Counting objects: 7\rReceiving objects:  ${count}% (`
+      said += `${count}/100), 1.${count} MiB | 9 KiB/s\rremote: Counting objects: 7\r${doing} objects:  ${count}% (`
       await vi.advanceTimersByTimeAsync(20_000)
     }
     expect(ended).not.toHaveBeenCalled()
+    expect(advanced).toHaveBeenCalledTimes(20)
     said += '20/100), 1.20 MiB | 1 KiB/s\r'
     await vi.advanceTimersByTimeAsync(29_000)
-    expect(ended).toHaveBeenCalledWith(
-      new LocalSiteGitTimeoutError('下载连续 30 秒没有进度，已停止本次拉取。请检查网络或授权窗口后重新拉取。'),
-    )
+    expect(ended).toHaveBeenCalledWith(new LocalSiteGitTimeoutError(message))
   } finally {
     vi.useRealTimers()
   }

@@ -9,6 +9,7 @@ import {
   LocalSiteGitTimeoutError,
   LocalSiteGitTransactionAbortedError,
   LocalSiteGitWorkflowError,
+  SiteUploadTimeoutError,
 } from '../errors.ts'
 import { processTreeExited, terminate } from '../process-exit.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
@@ -23,6 +24,8 @@ export interface LocalSiteGitRunOptions {
   timeoutMs?: number
   /** In its place: how long Git may go without any progress. */
   idleTimeoutMs?: number
+  /** Is called whenever it has made some, with such a limit. */
+  advanced?: () => void
   /** Whether the credential manager may show its sign-in window, as it may unless told otherwise. */
   interactive?: boolean
   /** A private copy of the index to work on. */
@@ -86,6 +89,8 @@ export function gitCommandLabel(args: readonly string[]): string {
 }
 
 const GIT_COMMAND_TIMEOUT_MS = 300_000
+/** Of an upload, which may take as long as it gets on. */
+export const LONGEST_PAUSE_MS = GIT_COMMAND_TIMEOUT_MS
 const GIT_OUTPUT_TAIL_BYTES = 64 * 1024
 const GIT_COMPLETE_OUTPUT_BYTES = 16 * 1024 * 1024
 const GIT_DIFF_EXCERPT_BYTES = 24 * 1024
@@ -181,7 +186,7 @@ function start({ runtime, args, cwd, options }: GitCommand, deadline: AbortSigna
     ...SITE_GIT_MANNERS,
     ...SETTINGS_ENV,
     ...(indexFile !== undefined && { GIT_INDEX_FILE: indexFile }),
-    ...(idleTimeoutMs !== undefined && { LC_ALL: 'C', GIT_PROGRESS_DELAY: '0' }),
+    ...(idleTimeoutMs !== undefined && { LC_ALL: 'C', GIT_PROGRESS_DELAY: '0', GIT_LFS_FORCE_PROGRESS: '1' }),
     ...(traceLogFile && { GIT_TRACE: traceLogFile }),
   }
   const outputBytes = requireCompleteOutput ? GIT_COMPLETE_OUTPUT_BYTES : GIT_OUTPUT_TAIL_BYTES
@@ -202,10 +207,10 @@ function start({ runtime, args, cwd, options }: GitCommand, deadline: AbortSigna
 
 function startClock(
   { collected }: SubprocessHandle,
-  { idleTimeoutMs, timeoutMs = GIT_COMMAND_TIMEOUT_MS }: LocalSiteGitRunOptions,
+  { idleTimeoutMs, advanced, timeoutMs = GIT_COMMAND_TIMEOUT_MS }: LocalSiteGitRunOptions,
   expired: () => void,
 ): () => void {
-  if (idleTimeoutMs !== undefined) return watchProgress(collected.stderr, idleTimeoutMs, expired)
+  if (idleTimeoutMs !== undefined) return watchProgress(collected.stderr, idleTimeoutMs, { advanced, expired })
   const timer = setTimeout(expired, timeoutMs).unref()
   return () => clearTimeout(timer)
 }
@@ -288,6 +293,11 @@ function timeoutFailure({ collected }: SubprocessHandle, label: string, options:
   const { idleTimeoutMs, timeoutMs = GIT_COMMAND_TIMEOUT_MS } = options
   if (idleTimeoutMs !== undefined) {
     const seconds = Math.ceil(idleTimeoutMs / 1000)
+    if (UPLOADS.includes(label)) {
+      return new SiteUploadTimeoutError(
+        `上传连续 ${seconds} 秒没有进度，已停止本次保存；本机内容已保留。请检查网络连接后重新保存。`,
+      )
+    }
     return new LocalSiteGitTimeoutError(
       `下载连续 ${seconds} 秒没有进度，已停止本次拉取。请检查网络或授权窗口后重新拉取。`,
     )
@@ -296,6 +306,8 @@ function timeoutFailure({ collected }: SubprocessHandle, label: string, options:
   const stderr = collected.stderr?.readFrom(0).text ?? ''
   return new LocalSiteGitTimeoutError(`local site git ${label} timed out after ${seconds}s${excerpt(stderr)}`)
 }
+
+const UPLOADS = ['push', 'lfs']
 
 /** The end of what Git has said of a failure. */
 function excerpt(stderr: string): string {

@@ -5,12 +5,16 @@ import { moveOver } from 'durable-files'
 import { LocalSiteGitProcessActiveError, LocalSiteGitTransactionAbortedError } from '../errors.ts'
 import { configFlag, identityArgs } from './config.ts'
 import { refuse } from './refuse.ts'
+import { type Ground, SAVE_NOTE } from './refused-saves.ts'
 import { writeJournal } from './save-journal.ts'
 import { CHANGED, commitId, copyTimes, type SiteSaveRepository, type SiteSaveSnapshot } from './save-repository.ts'
 
 export interface SiteSaveCommit {
   snapshot: SiteSaveSnapshot
-  message: string
+  /** In place of the branch's present end. */
+  ground?: Ground
+  /** Without one, the branch ends where the ground does: it has all of the snapshot. */
+  message?: string
   /** Looks once more, while nobody else can change the index. */
   assertUnchanged?: () => Promise<void>
   /** Hears of the commit as soon as the branch has it. */
@@ -42,7 +46,7 @@ const COMMIT_HOOKS = [
  */
 export async function commitSnapshot(repository: SiteSaveRepository, commit: SiteSaveCommit): Promise<string> {
   const { run, branch } = repository.subject
-  const { snapshot, message, committed } = commit
+  const { snapshot, ground, message, committed } = commit
   const lockPath = `${repository.indexPath}.lock`
   const lock = await open(lockPath, 'wx')
   let removeJournal: (() => Promise<void>) | undefined
@@ -60,8 +64,9 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
     await repository.assertMayWrite()
     await assertCommitPolicy(snapshot)
     const { head, tree, indexHash, indexFile, config } = snapshot
-    const commitTree = [...identityArgs(config), 'commit-tree', tree, '-p', head]
-    const commitSha = commitId(await run(commitTree, { stdin: `${message.trim()}\n` }))
+    const { parents, known } = ground ?? { parents: [head], known: head }
+    const commitTree = [...identityArgs(config), 'commit-tree', tree, ...parents.flatMap((parent) => ['-p', parent])]
+    const commitSha = message === undefined ? known : commitId(await run(commitTree, { stdin: `${message.trim()}\n` }))
     removeJournal = await writeJournal(repository.gitDir, {
       branch,
       oldHead: head,
@@ -80,7 +85,7 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
       isPrepared = true
     }
     const input = `start\nupdate HEAD ${commitSha} ${head}\nprepare\n`
-    const updateRef = ['update-ref', '-m', 'desktop: save to cloud', '--stdin']
+    const updateRef = ['update-ref', '-m', SAVE_NOTE, '--stdin']
     await run(updateRef, { refTransaction: { input, prepared } })
     committed(commitSha)
     await moveOver(lockPath, repository.indexPath)

@@ -24,11 +24,13 @@ export interface SiteSaveSubject {
   run: (args: string[], options?: SiteSaveRunOptions) => Promise<string>
   /** Fails when the site may no longer be saved. */
   assertMayWrite: () => Promise<void>
+  /** Is called as long as an upload gets on, however long that takes. */
+  advanced?: () => void
 }
 
 type SiteSaveRunOptions = Pick<
   LocalSiteGitRunOptions,
-  'interactive' | 'indexFile' | 'stdin' | 'refTransaction' | 'diffExcerpt'
+  'interactive' | 'indexFile' | 'stdin' | 'refTransaction' | 'diffExcerpt' | 'idleTimeoutMs' | 'advanced'
 >
 
 /** All that a save is about to commit, as it was at one moment. */

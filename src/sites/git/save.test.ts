@@ -18,6 +18,7 @@ import {
   LocalSiteGitKilledError,
   LocalSiteGitProcessActiveError,
   SiteNeedsIntegrationError,
+  SiteNeedsPullError,
 } from '../errors.ts'
 import { makeChangeFolder } from './change-folder.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
@@ -41,11 +42,13 @@ async function testSite() {
     return { result, phases, committed }
   }
   const cloud = gitIn(remoteUrl)
+  /** Brings the other computer up to date. */
+  const update = () => theirs.git('pull', '--quiet')
   const cloudHead = () => cloud('rev-parse', 'main')
   /** What saves have left in the repository for themselves. */
   const leftovers = () => globSync('{vlq-save-*,index.lock}', { cwd: path.join(mine.root, '.git') }).sort()
   const { run } = testSave(runtime, mine, remoteUrl).context
-  return { ...mine, run, publishTheirs, save, cloud, cloudHead, leftovers }
+  return { ...mine, remoteUrl, run, publishTheirs, update, save, cloud, cloudHead, leftovers }
 }
 
 test('a save does what there is to do, and no more', async () => {
@@ -177,6 +180,82 @@ test('a machine that was faster leaves a merge, not a refusal of Git', async () 
   expect(result).toEqual(new SiteNeedsIntegrationError('diverged'))
   expect(committed).toHaveBeenCalledWith(git('rev-parse', 'HEAD'))
   expect(git('rev-list', '--left-right', '--count', 'HEAD...origin/main')).toBe('1\t1')
+})
+
+test('once a file that the code platform refuses is gone, the save succeeds, and all other history stays', async () => {
+  const { root, remoteUrl, git, commit, save, cloud, cloudHead, publishTheirs, update } = await testSite()
+  // By its name, or by what Git calls its content.
+  const hook = `#!/bin/sh
+read old new ref
+git rev-list --objects "^$old" "$new" | grep film | while read id name; do
+  echo "error: File: $id 150 MB, exceeds 100 MB."; false
+done\n`
+  writeFileSync(path.join(remoteUrl, 'hooks/pre-receive'), hook, { mode: 0o700 })
+  const refusal = /^代码平台没有接受本次上传：error: File: film\.mp4 150 MB, exceeds 100 MB。/
+  const own = commit({ own: 'commit' })
+  writeFiles(root, { 'film.mp4': 'film', 'index.html': 'mine\n' })
+  expect((await save()).result.message).toMatch(refusal)
+  const refused = git('rev-parse', 'HEAD')
+  writeFiles(root, { 'index.html': 'mine, and later\n' })
+  expect((await save()).result.message).toMatch(refusal)
+  rmSync(path.join(root, 'film.mp4'))
+  expect((await save()).result).toMatchObject({ commitSha: git('rev-parse', 'HEAD'), unchanged: false })
+  expect([git('rev-parse', 'HEAD~1'), git('status', '--short'), cloudHead()]).toEqual([
+    own,
+    '',
+    git('rev-parse', 'HEAD'),
+  ])
+  expect(cloud('show', 'main:index.html')).toBe('mine, and later')
+  expect(git('for-each-ref', '--contains', refused)).not.toBe('')
+
+  // Nothing else was new.
+  const before = cloudHead()
+  writeFiles(root, { 'film.mp4': 'film' })
+  expect((await save()).result.message).toMatch(refusal)
+  rmSync(path.join(root, 'film.mp4'))
+  expect((await save()).result).toEqual({ commitSha: before, unchanged: true, updated: false })
+  expect([git('rev-parse', 'HEAD'), git('status', '--short')]).toEqual([before, ''])
+
+  // As former versions have left it, which knew nothing of refusals.
+  writeFiles(root, { 'film.mp4': 'film' })
+  await save()
+  git('update-ref', '-d', `refs/vlq-refused/${git('rev-parse', 'HEAD')}`)
+  rmSync(path.join(root, 'film.mp4'))
+  expect((await save()).result).toMatchObject({ commitSha: cloudHead() })
+  update()
+  // Also where an agent has merged the cloud's news into it for a save.
+  writeFiles(root, { 'film.mp4': 'film' })
+  await save()
+  const theirs = publishTheirs({ 'theirs.html': '' })
+  git('fetch', '--quiet')
+  git('merge', '--quiet', '--no-edit', theirs)
+  git('update-ref', `refs/vlq-merged/${git('rev-parse', 'HEAD')}`, 'HEAD')
+  rmSync(path.join(root, 'film.mp4'))
+  expect((await save()).result).toEqual({ commitSha: theirs, unchanged: true, updated: false })
+
+  // What the user has committed stays as it is, whatever the platform says.
+  const film = commit({ 'film.mp4': 'film' })
+  rmSync(path.join(root, 'film.mp4'))
+  expect((await save()).result.message).toMatch(refusal)
+  expect(git('rev-parse', 'HEAD~1')).toBe(film)
+})
+
+test('a folder without a file of the site is no change to save, and a cloud that was begun anew is named as such', async () => {
+  const { root, git, save, cloudHead, cloud } = await testSite()
+  const first = cloudHead()
+  writeFiles(root, { '.git/info/exclude': 'node_modules\n', 'node_modules/a': '', '.gitattributes': '' })
+  for (const name of ['index.html', 'other.html']) rmSync(path.join(root, name))
+  for (const look of [() => undefined, () => git('add', '--all')]) {
+    look()
+    const { result } = await save()
+    expect(result).toBeInstanceOf(SiteNeedsPullError)
+    expect([result.message, cloudHead()]).toEqual([expect.stringContaining('已经没有任何网站文件'), first])
+  }
+  git('reset', '--quiet', '--hard')
+  cloud('update-ref', 'refs/heads/main', cloud('commit-tree', 'main^{tree}', '-m', 'Anew'))
+  const { result } = await save()
+  expect(result).toBeInstanceOf(SiteNeedsPullError)
+  expect(result.message).toContain('云端分支的历史已被改写')
 })
 
 test('on a computer where Git knows nobody, the application lends what is missing', async () => {

@@ -37,7 +37,7 @@ export interface LocalSiteUploadInput {
   signal: AbortSignal
   /** The commit of somebody else that the user takes for the new beginning, as long as nothing was uploaded. */
   acceptedCommit?: string
-  /** Gets short texts for the user. */
+  /** Gets short texts for the user, the same one again as long as an upload gets on. */
   progress: (text: string) => void
 }
 
@@ -59,7 +59,7 @@ export function cloudGit({ root, rootIdentity, runtime, receipt, signal }: Local
 
   async function run(
     args: string[],
-    options: Pick<LocalSiteGitRunOptions, 'indexFile' | 'stdin' | 'readOnly'> = {},
+    options: Pick<LocalSiteGitRunOptions, 'indexFile' | 'stdin' | 'readOnly' | 'idleTimeoutMs' | 'advanced'> = {},
   ): Promise<string> {
     await assertRoot()
     return await runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, ...settings, '-C', root, ...args], root, {

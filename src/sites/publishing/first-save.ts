@@ -7,6 +7,7 @@ import {
 } from 'kvr-plugin-velquarin-provider'
 import { lateLooks, lookWithin, MOST_LATE } from '../../common/late-looks.ts'
 import { messageOf } from '../../common/message-of.ts'
+import { LocalSiteGitWorkflowError } from '../errors.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
 import { assertUploadedLocalSite, inspectCloudSetupGit, uploadLocalSite } from '../git/first-upload.ts'
 import { folderIdentity } from '../git/folder-identity.ts'
@@ -24,7 +25,8 @@ import { assertReachable } from './reachable-repository.ts'
 const EVIDENCE_MS = 10 * 60_000
 /** How long the row of a site waits for a drive that may be gone. */
 const LOOK_MS = 1_000
-const UPLOAD_TIMEOUT_MS = 10 * 60_000
+/** Of an upload, from one step or sign of progress to the next. */
+const LONGEST_PAUSE_MS = 10 * 60_000
 /** With these the service has refused to create a repository. */
 const NOT_CREATED = [400, 401, 403, 409, 422]
 
@@ -280,13 +282,17 @@ export class SiteCloudSetupService {
   #startUpload(step: Step): void {
     const { root, scope } = step
     const release = scope.retain()
-    const signal = AbortSignal.any([scope.signal, this.#shutdown.signal, AbortSignal.timeout(UPLOAD_TIMEOUT_MS)])
+    const late = new AbortController()
+    const timedOut = () => late.abort(new LocalSiteGitWorkflowError('保存超时，已停止；请重新检查本地及远端状态。'))
+    const timer = setTimeout(timedOut, LONGEST_PAUSE_MS).unref()
+    const signal = AbortSignal.any([scope.signal, this.#shutdown.signal, late.signal])
     const job: UploadJob = { progress: '正在检查保存条件…', done: Promise.resolve() }
     const work = async () => {
       try {
         await this.#parts.sites.withCloudSetup(root, () =>
           this.#upload(step, signal, (text) => {
             job.progress = text
+            timer.refresh()
           }),
         )
         this.#jobs.delete(root)
@@ -294,8 +300,9 @@ export class SiteCloudSetupService {
         const cause = causeOf(failure, signal)
         if (cause instanceof ForeignCommitError) job.foreignCommit = cause.commitSha
         if (!this.#shutdown.signal.aborted) await this.#forgetUpload(root).catch(() => undefined)
-        job.error = localSiteGitFailureHint(cause) || stopMessage(cause) || '首次保存失败，请重试。'
+        job.error = localSiteGitFailureHint(cause) || messageOf(cause) || '首次保存失败，请重试。'
       } finally {
+        clearTimeout(timer)
         release()
       }
     }
@@ -375,12 +382,6 @@ export class SiteCloudSetupService {
 }
 
 const BROKEN_OFF = '上次上传在关闭应用时中断，项目尚未保存到云端。文件都保留在本机，请重新保存；会从中断处继续。'
-
-/** The time limit has no words of its own. */
-function stopMessage(cause: unknown): string {
-  const isTimeout = cause instanceof Error && cause.name === 'TimeoutError'
-  return isTimeout ? '保存超时，已停止；请重新检查本地及远端状态。' : messageOf(cause)
-}
 
 /** The real path, or the registered one where the drive doesn't answer in time: a site is rarely behind a link. */
 async function findSoon(root: string): Promise<string> {

@@ -9,10 +9,19 @@ import { rootKeyOf } from '../paths.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 import type { SiteOwnershipSession } from '../sign-in.ts'
 
-const Note = z.object({ id: z.string(), accountId: z.string(), tenantId: z.string(), startedAt: z.number() })
+const Save = z.object({ id: z.string(), startedAt: z.number() })
 
 /** A save whose end its user has not been told. */
-export type BrokenOffSave = Pick<z.infer<typeof Note>, 'id' | 'startedAt'>
+export type BrokenOffSave = z.infer<typeof Save>
+
+const Merge = z.object({
+  /** The conversation of the agent that was asked for it. */
+  sessionId: z.string(),
+  /** What is merged, as Git notes it. */
+  merged: z.string(),
+})
+
+type Merge = z.infer<typeof Merge>
 
 interface Project {
   /** The folder of everything that is remembered of sites. */
@@ -26,22 +35,29 @@ interface Project {
  */
 export async function noteSave(
   project: Project,
-  { accountId, tenantId }: SiteOwnershipSession,
+  session: SiteOwnershipSession,
   { id, startedAt }: BrokenOffSave,
 ): Promise<() => Promise<void>> {
-  const file = fileOf(project)
-  await replacePrivateFile(file, JSON.stringify({ id, accountId, tenantId, startedAt }))
+  const file = fileOf(project, 'site-saves')
+  await write(file, session, { id, startedAt })
   return () => rm(file, { force: true })
 }
 
 /** The last save of this account and organisation, if nobody knows how it went. */
 export async function findBrokenOff(
   project: Project,
-  { accountId, tenantId }: SiteOwnershipSession,
+  session: SiteOwnershipSession,
 ): Promise<BrokenOffSave | undefined> {
-  const text = await readTextIfPresent(fileOf(project))
-  const { data: note } = Note.safeParse(parseJson(text ?? ''))
-  return note?.accountId === accountId && note.tenantId === tenantId ? note : undefined
+  return await read(fileOf(project, 'site-saves'), session, Save)
+}
+
+/** Notes where an agent merges. It may ask its user something, who answers days later. */
+export async function noteMerge(project: Project, session: SiteOwnershipSession, merge: Merge): Promise<void> {
+  await write(fileOf(project, 'site-merges'), session, merge)
+}
+
+export async function findMerge(project: Project, session: SiteOwnershipSession): Promise<Merge | undefined> {
+  return await read(fileOf(project, 'site-merges'), session, Merge)
 }
 
 /** What would be broken off, be it a merge or a first upload, for a user who is about to quit or to sign out. */
@@ -52,7 +68,25 @@ export async function describeSaves({ holds, registry }: LocalSitesService, loca
   )
 }
 
-function fileOf({ home, root }: Project): string {
+const Owner = z.object({ accountId: z.string(), tenantId: z.string() })
+
+async function write(file: string, { accountId, tenantId }: SiteOwnershipSession, note: object): Promise<void> {
+  await replacePrivateFile(file, JSON.stringify({ ...note, accountId, tenantId }))
+}
+
+/** Nothing for another account or organisation. */
+async function read<Note>(
+  file: string,
+  session: SiteOwnershipSession,
+  Note: z.ZodType<Note>,
+): Promise<Note | undefined> {
+  const text = parseJson((await readTextIfPresent(file)) ?? '')
+  const { data: owner } = Owner.safeParse(text)
+  if (owner?.accountId !== session.accountId || owner.tenantId !== session.tenantId) return undefined
+  return Note.safeParse(text).data
+}
+
+function fileOf({ home, root }: Project, folder: string): string {
   const key = createHash('sha256').update(rootKeyOf(root)).digest('hex')
-  return path.join(home, 'site-saves', `${key}.json`)
+  return path.join(home, folder, `${key}.json`)
 }

@@ -9,7 +9,12 @@ test('a request reaches its agent once, however often it is made', async () => {
     return { accountId, tenantId: 'acme', isCurrent: () => account === accountId }
   }
   const send = vi.fn(async () => undefined)
-  const prompter = { send, isSiteSavePending: () => false, assertSiteSaveCurrent: () => undefined }
+  const prompter = {
+    send,
+    isAtRest: () => true,
+    isSiteSavePending: () => false,
+    assertSiteSaveCurrent: () => undefined,
+  }
   const handOffs = new SiteHandOffs(new SiteOwnership(session, async () => []), prompter)
   const ask = (prompt: string, id?: string) => handOffs.queue('/site', 'session', prompt, id)
 

@@ -10,6 +10,7 @@ import type { SiteIntegrationSnapshot } from '../git/work-state.ts'
 import { rootKeyOf } from '../paths.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 import type { SiteOwnershipScope } from '../sign-in.ts'
+import { findMerge, noteMerge } from './broken-off.ts'
 import { isCurrent, SiteHandOffs } from './hand-offs.ts'
 import {
   type OpenOffer,
@@ -56,6 +57,8 @@ export interface SiteIntegrationTask {
   changed?: boolean
   /** The save that went on afterwards. */
   saveTask?: SiteSaveTask
+  /** All is merged, but the save that it was for did not go on by itself. */
+  saveAgain?: true
 }
 
 interface Task {
@@ -70,6 +73,8 @@ interface Task {
   offer?: OpenOffer
   timer?: NodeJS.Timeout
   backupDigest?: string
+  /** What the agent was given. */
+  before?: SiteIntegrationSnapshot
   /** Ends the agent's change of the repository. */
   endChange?: () => void
   /** What was merged and is to be saved. */
@@ -198,15 +203,28 @@ export class SiteIntegrationService {
     return task && isCurrent(task.owner) ? { ...task.record } : undefined
   }
 
-  /** The same; what was completed is compared with the repository as it is now. */
+  /** The same, compared with the repository as it is now. */
   async inspect(root: string): Promise<SiteIntegrationTask | undefined> {
     const known = this.status(root)
+    if (known?.phase === 'needs-attention') {
+      await this.#lookAgain(this.#tasks.get(rootKeyOf(root))!)
+      return this.status(root)
+    }
     if (known?.phase !== 'completed') return known
     const repo = await this.#sites.integrationSnapshot(root)
     if (this.status(root)?.id !== known.id) return undefined
     if (isSame(repo, known.repo)) return known
     const message = '上次验收后仓库已变化，请重新检查；旧任务结果不能代表当前状态。'
     return { ...known, repo, message, phase: 'needs-attention', changed: false }
+  }
+
+  /** The conversation in which an agent has left the merge that is under way, perhaps with a question. */
+  async findConversation(root: string): Promise<string | undefined> {
+    return await this.#sites.ownership.run(async ({ session }) => {
+      const { workState } = await this.#sites.integrationSnapshot(root, false, false)
+      const merge = await findMerge({ home: this.#sites.home, root }, session)
+      return merge && merge.merged === workState.operation?.targetHead ? merge.sessionId : undefined
+    })
   }
 
   /** Stops the agent. How the task has ended is known once everything that it has started is gone. */
@@ -263,6 +281,7 @@ export class SiteIntegrationService {
       task.endChange = await this.#sites.beginAgentChange(root)
       await assertTask(task)
       const before = record.repo
+      task.before = before
       const identity = await this.#sites.repositories.lentIdentity(root)
       const prompt = buildSiteIntegrationPrompt(root, before, record.backupDirectory, identity)
       await this.#prompter.send(sessionId, prompt, {
@@ -274,6 +293,12 @@ export class SiteIntegrationService {
         settled: (failure) => this.#verify(task, before, failure),
         released: () => this.#resume(task).finally(releaseOwner),
       })
+      const merged = before.workState.operation?.targetHead
+      // Without that note, the merge is as good.
+      if (merged) {
+        const project = { home: this.#sites.home, root }
+        await noteMerge(project, owner.session, { sessionId, merged }).catch(() => undefined)
+      }
       return { ...record }
     } catch (failure) {
       clearTimeout(task.timer)
@@ -310,13 +335,27 @@ export class SiteIntegrationService {
       const verified = await this.#sites.verifyIntegration(root, before)
       await assertTask(task)
       Object.assign(record, verified)
-      if (!offer?.continuation) return tell(task, 'completed', '已核实本地合并完成。')
+      if (!offer?.continuation) return tell(task, 'completed', MERGED)
       task.merged = verified.repo
       tell(task, 'resuming', '合并已核实，正在继续本次保存。')
     } catch (failure) {
       if (task.stopped) return tell(task, task.stopped, STOPPED)
       tell(task, 'needs-attention', messageOf(failure) || '尚未通过 Git 验收，请继续处理。')
     }
+  }
+
+  /** The agent may have asked its user something, and have gone on with the answer. */
+  async #lookAgain({ record, before }: Task): Promise<void> {
+    const { root, sessionId, action } = record
+    if (!before || !this.#prompter.isAtRest(sessionId)) return
+    const verified = await this.#sites.verifyIntegration(root, before).catch(() => undefined)
+    if (!verified) return
+    const isToBeSaved = action === 'save' && verified.repo.ahead > 0
+    Object.assign(record, verified, {
+      phase: isToBeSaved ? 'needs-attention' : 'completed',
+      message: isToBeSaved ? '合并已完成，但尚未保存到云端。请重新保存。' : MERGED,
+      saveAgain: isToBeSaved || undefined,
+    })
   }
 
   /** The site is free again, so that the save which met the need can go on. */
@@ -338,6 +377,7 @@ export class SiteIntegrationService {
   }
 }
 
+const MERGED = '已核实本地合并完成。'
 const STOPPED = 'AI 已停止，文件已保留；请重新检查仓库状态。'
 
 function isActive({ record }: Task): boolean {

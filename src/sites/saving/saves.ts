@@ -5,6 +5,7 @@ import {
   LocalSiteGitProcessActiveError,
   LocalSiteGitWorkflowError,
   SiteNeedsIntegrationError,
+  SiteNeedsPullError,
 } from '../errors.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
 import { refuse } from '../git/refuse.ts'
@@ -44,6 +45,10 @@ export interface SiteSaveTask {
   integration?: SiteIntegrationOffer
   /** This copy and the cloud have to be merged. */
   integrationAvailable?: boolean
+  /** The conversation in which an agent has begun to merge them, and may wait for an answer. */
+  mergeSessionId?: string
+  /** A pull helps: it brings back the files of an emptied folder, or leads to a merge. */
+  pullAvailable?: boolean
 }
 
 /** For a save that goes on after a merge. */
@@ -68,6 +73,8 @@ interface Task {
   continuation?: SiteSaveContinuation
   /** Once its user knows how it has ended. */
   forget?: () => Promise<void>
+  /** Ends a save in which nothing moves any more. */
+  timer?: NodeJS.Timeout
   /** Settles when nothing of it runs any more. */
   done: Promise<void>
 }
@@ -173,7 +180,8 @@ export class SiteSaveService {
   async #run(task: Task): Promise<void> {
     const { record, owner, signal } = task
     const releaseOwner = owner.retain()
-    const timer = setTimeout(() => stop(task, '保存超时，已停止；请重新检查本地及远端状态。'), this.#timeoutMs).unref()
+    const timedOut = () => stop(task, '保存超时，已停止；请重新检查本地及远端状态。')
+    task.timer = setTimeout(timedOut, this.#timeoutMs).unref()
     const fence = new Fence(task)
     let outcome: Partial<SiteSaveTask> = { state: 'failed' }
     try {
@@ -186,12 +194,13 @@ export class SiteSaveService {
       const message = (localSiteGitFailureHint(cause) ?? messageOf(cause)) || '保存失败，请重新检查。'
       if (!signal.aborted) await this.#offerHelp(task, fence, cause)
       const isCancelled = signal.aborted && !(cause instanceof LocalSiteGitProcessActiveError)
+      const more = [record.commitSha && COMMIT_KEPT, record.mergeSessionId && MERGE_WAITS]
       outcome = {
-        message: record.commitSha ? `${message}${COMMIT_KEPT}` : message,
+        message: [message, ...more].filter(Boolean).join(''),
         state: isCancelled ? 'cancelled' : 'failed',
       }
     } finally {
-      clearTimeout(timer)
+      clearTimeout(task.timer)
       const isTold = outcome.state === 'saved' || !(this.#isClosed || owner.signal.aborted)
       // Before anybody hears of the end: a start right after it would take the save for one that was broken off.
       if (isTold) await task.forget?.().catch(() => undefined)
@@ -223,6 +232,7 @@ export class SiteSaveService {
           ...(continuation && { expectedHead: continuation.head, expectedRemote: continuation.remote }),
           message: (diff) => this.#message(sessionId, { root, diff }, signal),
           phase: (phase) => void Object.assign(record, { phase }),
+          advanced: () => void task.timer?.refresh(),
           committed: (commitSha) => void Object.assign(record, { commitSha }),
         })
       }
@@ -233,17 +243,18 @@ export class SiteSaveService {
   /** Says what an agent could do about the failure. */
   async #offerHelp(task: Task, fence: Fence, cause: unknown): Promise<void> {
     const { record, continuation } = task
+    const { root } = record
     if (cause instanceof LocalSiteGitOutputLimitError) record.diagnosticAvailable = true
+    if (cause instanceof SiteNeedsPullError) record.pullAvailable = true
     try {
       if (!this.#integration) {
-        record.integrationAvailable = hasSiteIntegrationWork(
-          await this.#sites.integrationSnapshot(record.root, false, false),
-        )
+        record.integrationAvailable = hasSiteIntegrationWork(await this.#sites.integrationSnapshot(root, false, false))
       } else if (cause instanceof SiteNeedsIntegrationError && !continuation) {
         const next = this.#continuation(task, fence)
         record.integration = await this.#integration.offer(cause, 'save', next).catch(() => undefined)
         await next.assertAgreed()
         record.integrationAvailable = true
+        if (cause.reason === 'unfinished') record.mergeSessionId = await this.#integration.findConversation(root)
       }
     } catch {
       // The user has been told of the failure itself.
@@ -280,6 +291,8 @@ export class SiteSaveService {
 }
 
 const COMMIT_KEPT = ' 本地提交已保留，云端结果尚未确认；重新保存会先核对已有提交。'
+
+const MERGE_WAITS = ' 上次合并尚未完成，AI 可能正在会话中等您决定保留哪个版本。请先到该会话中答复，再重新保存。'
 
 const BROKEN_OFF = '上次保存在退出登录或关闭应用时中断，改动可能尚未保存到云端。文件和提交都保留在本机，请重新保存。'
 
