@@ -1,7 +1,7 @@
 import { cpSync, mkdirSync, renameSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { testFolder, writeFiles } from '../../../common/test-folder.ts'
+import { testFolder } from '../../../common/test-folder.ts'
 import { SiteOwnershipError } from '../../errors.ts'
 import { MEI, testLinkedSite } from '../test-copies.ts'
 import { testProject } from '../test-project.ts'
@@ -98,6 +98,10 @@ test('a site whose folder was moved is linked when it is added, and another copy
   cloudSites.push({ ...cloudSite, siteId: 'twin' })
   expect(await add(moved)).toBeUndefined()
   cloudSites[1] = { ...cloudSite, siteId: 'next', branch: 'next' }
+  const known = git('-C', moved, 'rev-parse', 'origin/main')
+  git('-C', moved, 'update-ref', '-d', 'refs/remotes/origin/main')
+  expect(await add(moved)).toBeUndefined()
+  git('-C', moved, 'update-ref', 'refs/remotes/origin/main', known)
   expect(await add(moved)).toMatchObject({ ...link, access: 'current' })
   expect(rows()).toMatchObject([{ root: moved, git: link }])
   expect(await service.gitStatus(moved)).toMatchObject({ changed: expect.any(Number), ahead: 0 })
@@ -105,7 +109,7 @@ test('a site whose folder was moved is linked when it is added, and another copy
   // It is the other site's, whose copy is here too.
   const other = path.join(testFolder(), 'other')
   cpSync(moved, other, { recursive: true })
-  writeFiles(other, { 'index.html': 'next\n' })
   git('-C', other, 'switch', '--quiet', '--create', 'next')
+  git('-C', other, 'push', '--quiet', 'origin', 'next')
   expect(await add(other)).toMatchObject({ branch: 'next', owner: { ...MEI, siteId: 'next' } })
 })

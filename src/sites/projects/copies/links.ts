@@ -115,6 +115,8 @@ export class CloudLinks {
     const { repoUrl, branch = 'master', provider } = site
     const link = { remoteUrl: repoUrl, branch, provider: provider as SiteGitProvider }
     await assertSameRepository(git, root, link)
+    // Where a first upload has just begun, the address is there already, and nothing that both have.
+    await gitReader(git, root)(['merge-base', 'HEAD', `refs/remotes/origin/${branch}`])
     const owner = ownership.owner(site.siteId)
     const copies = (await this.#registry.read()).filter(
       (copy) => copy.git?.remoteUrl === repoUrl && isDeepStrictEqual(copy.git.owner ?? owner, owner),
