@@ -264,6 +264,27 @@ test('where the latest folder is gone, conversations begin in the one before', a
   expect(host.shown()).toBe('new in old')
 })
 
+test('in a home that was copied, conversations begin in its own default workspace', async () => {
+  const former = workspace('former', ['a', 'blank'], { path: '/home/mei/kvr-home/workspaces/default' })
+  const folders = new Map([[former.workspaceId, { status: 'missing' }]])
+  const ensure = async (id: string) => {
+    if (folders.has(id)) throw new Error('目录不存在，不可使用')
+  }
+  vi.stubGlobal('__KVR_DESKTOP_WORKSPACE_AVAILABILITY__', { refresh: vi.fn(), getSnapshot: () => folders, ensure })
+  const blank = session('blank', { blank: true, cwd: former.path })
+  const host = page([session('a'), blank], [former], { sessionId: 'blank' })
+  const { service } = host.start()
+  await vi.waitFor(() => expect(host.shown()).toBe('new in default'))
+  host.state.set({ ...host.state.getSnapshot(), items: [former] })
+  service.openSession('a')
+  await service.startSession()
+  expect([host.shown(), host.notify.mock.calls]).toEqual(['new in default', []])
+
+  host.workspaces.initializeDefault.mockRejectedValueOnce(new Error('no room'))
+  host.state.set({ ...host.state.getSnapshot(), items: [former] })
+  await expect(service.openWorkspace('former')).rejects.toThrow('no room')
+})
+
 test('a blank conversation keeps its kind of agent while there is one', async () => {
   const host = page(
     rows.map((row) => (row.blank ? { ...row, projectionValues: { agentPreset: 'gone' } } : row)),

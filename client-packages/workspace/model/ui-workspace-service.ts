@@ -15,6 +15,9 @@ import { mainSessionId, type WorkspaceListItem } from './session-model.ts'
 import { pinOrderAccounts, pinOrderSource, type ViewStore } from './view-store.ts'
 import { isWorkspaceGone } from './workspace-availability.ts'
 
+/** Where the desktop keeps it in every home. */
+const DEFAULT_FOLDER = /[\\/]workspaces[\\/]default$/
+
 /** Everything but the preset is for the text that the conversation begins with. */
 export type StartOptions = Preset & DraftOptions
 
@@ -95,7 +98,7 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
 
   /** The id of a blank session, which is not shown. */
   connectWorkspace(workspaceId: string, preset: Preset = {}): Promise<string> {
-    return this.#blanks.connect(workspaceId, preset)
+    return this.#hereOrInDefault(workspaceId, preset, () => this.#blanks.connect(workspaceId, preset))
   }
 
   /** A new conversation in the given workspace, else where the user is or was last. */
@@ -249,9 +252,23 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
     if (!target && !items.length && !ids.length) target = await this.#createDefaultWorkspace(navigation)
     if (!target || isSettled()) return
     const blank = isReusable
-      ? await this.#blanks.restore(target.workspaceId, sessionId)
+      ? await this.#hereOrInDefault(target.workspaceId, {}, () => this.#blanks.restore(target.workspaceId, sessionId))
       : await this.connectWorkspace(target.workspaceId)
     if (!isSettled()) this.#mainView.show(blank)
+  }
+
+  /** The default workspace of a home that was copied to this place is still the one of the former place. */
+  async #hereOrInDefault(workspaceId: string, preset: Preset, connect: () => Promise<string>): Promise<string> {
+    try {
+      return await connect()
+    } catch (error) {
+      const { workspaces } = this.#parts
+      const former = workspaces.list.getSnapshot().items.find((item) => item.workspaceId === workspaceId)
+      if (!former || !DEFAULT_FOLDER.test(former.path) || !isWorkspaceGone(former)) throw error
+      const present = await workspaces.initializeDefault(this.#lifetime.signal)
+      if (!present) throw error
+      return await this.#blanks.connect(present.workspaceId, preset)
+    }
   }
 
   /** Also one that is still on its way. The list of sessions hears of both later. */
