@@ -35,8 +35,8 @@ export const sites: Page = {
 }
 
 function workOf(ctx: PageContext, owner: string): Pick<Props, 'work' | 'online'> {
-  const { slots, locale } = ctx
-  const t = locale.bind('velquarin-ui.sites')
+  const namespace = 'velquarin-ui.sites'
+  const t = ctx.locale.bind(namespace)
   const online = new WayOnline(new SiteSaves(ctx))
   const work = new SitesWork(
     owner,
@@ -50,8 +50,8 @@ function workOf(ctx: PageContext, owner: string): Pick<Props, 'work' | 'online'>
     (root) => hideSite(ctx, root),
     (site) => online.go(site, 'save'),
   )
-  const slot = { name: 'shell.overlay', id: `velquarin-ui.sites ${owner}` }
-  slots.inject(slot.name, () => slots.register(slot, () => <ShownWays t={t} online={online} />))
+  const slot = { name: 'shell.overlay', id: `${namespace} ${owner}`, locale: namespace, inject: () => ({ online }) }
+  ctx.slots.inject(slot.name, () => ctx.slots.register(slot, ShownWays))
   return { work, online }
 }
 
