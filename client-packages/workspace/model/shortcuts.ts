@@ -1,6 +1,7 @@
 import type { PageContext, Shortcut, ShortcutAnswer } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
+import type { Texts } from '../texts/en.ts'
 import { forkFailureOf } from './host-errors.ts'
 import { type ForkFailure, NS } from './requests.ts'
 import { mainSessionId, type SessionSummary } from './session-model.ts'
@@ -29,7 +30,7 @@ export function installWorkspaceShortcuts(
   archiveSession: (sessionId: string) => void,
   forkFailed: (reason: ForkFailure) => void,
 ): void {
-  const t = ctx.locale.bind(NS)
+  const t = ctx.locale.bind<Texts>(NS)
   const blocked = (reason: string): ShortcutAnswer => ({ status: 'blocked', reason: t(reason) })
   const handled = (run: () => void): ShortcutAnswer => ({ status: 'handled', run })
   const withCurrent = (answer: (session: SessionSummary) => ShortcutAnswer) => {

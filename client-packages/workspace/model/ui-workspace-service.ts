@@ -1,12 +1,13 @@
 import type { RemoteAnswer, RemoteFailure } from '@kestrove-ai/kvr-api-remotes'
 import type { SessionBinding, Sessions, SubagentAddress, Workspaces } from '@kestrove-ai/kvr-api-remotes/client'
-import type { PageContext } from '@kestrove-ai/kvr-client'
+import type { PageContext, Translate } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type { DraftOptions } from '@kestrove-ai/kvr-client-ui-conversation/client'
 import type {} from '@kestrove-ai/kvr-client-ui-layout/client'
 import { giveLetters, holdLetters } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { UiWorkspace } from '@kestrove-ai/kvr-client-ui-workspace/client'
 import { type Context, Service } from '@kestrove-ai/ravlin'
+import type { Texts } from '../texts/en.ts'
 import { BlankSessions, type Preset } from './blank-sessions.ts'
 import { messageOf, refusalOf } from './host-errors.ts'
 import { MainView } from './main-view.ts'
@@ -352,8 +353,8 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
     return refusal ? `${refusal.code}: ${this.#text(refusal.message)}` : this.#text(messageOf(error))
   }
 
-  #text(key: string): string {
-    return this.#page.locale.bind(NS)(key)
+  get #text(): Translate<Texts> {
+    return this.#page.locale.bind(NS)
   }
 }
 

@@ -7,6 +7,7 @@ import {
   subscribeDesktopWorkspaces,
 } from '../model/workspace-availability.ts'
 import { OPEN_WORKSPACE_FOLDER_EVENT } from '../model/workspace-folders-contract.ts'
+import type { Texts } from '../texts/en.ts'
 
 interface Target {
   value: { workspaceId: string; displayTitle: string }
@@ -15,7 +16,7 @@ interface Target {
 /** The menu of a workspace. What its user may not do is not in it. */
 export function registerWorkspaceMenu(ctx: PageContext, request: (request: WorkspaceActionRequest) => void): void {
   const { locale, remoteAccess, workspaces } = ctx
-  const t = locale.bind(NS)
+  const t = locale.bind<Texts>(NS)
   const rightTo = (action: WorkspaceActionRequest['action']) => (target: Target) =>
     remoteAccess.source('workspace', target.value.workspaceId, `workspace/${action}`)
   const renaming = rightTo('rename')

@@ -8,6 +8,7 @@ import Pin from 'lucide-react/icons/pin'
 import { rowStyles } from '../kit/style-modules.ts'
 import { NS } from '../model/requests.ts'
 import type { ArchiveButtonProps, PinButtonProps, SessionActions } from '../model/surfaces.ts'
+import type { Texts } from '../texts/en.ts'
 import { SESSION_MENU_ITEM } from './SessionMenu.tsx'
 
 interface Target {
@@ -26,7 +27,7 @@ interface Entry {
 /** The menu of a conversation. What its user may not do is not in it. */
 export function registerSessionMenus(ctx: PageContext, actions: SessionActions): void {
   const { contextMenus, locale, remoteAccess, slots, workspaces } = ctx
-  const t = locale.bind(NS)
+  const t = locale.bind<Texts>(NS)
   const right = ({ value }: Target, action: string) => remoteAccess.source('session', value.sessionId, action)
   const allowed = (target: Target, action: string) => right(target, action).getSnapshot()
   const isIn = (list: 'pinnedSessionIds' | 'archivedSessionIds', { value }: Target) =>

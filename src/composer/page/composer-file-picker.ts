@@ -109,7 +109,7 @@ interface Adding extends Required<Dependencies> {
 export function installComposerFilePicker(ctx: PageContext, dependencies: Dependencies = {}): () => void {
   let isDisposed = false
   let isRunning = false
-  const t = ctx.locale.bind(COMPOSER_FILE_PICKER_LOCALE_NAMESPACE)
+  const t = ctx.locale.bind<typeof en>(COMPOSER_FILE_PICKER_LOCALE_NAMESPACE)
   const adding: Adding = {
     picker: createBrowserFilePicker(),
     request: (path, options) => fetch(path, options),

@@ -73,7 +73,7 @@ export function installComposerFolderDrop(ctx: PageContext): void {
 /** The page's slots, which take only the attachments of the composer: the host shows the images of messages itself. */
 function onlyComposer(ctx: PageContext): Slots {
   const { slots } = ctx
-  const t = ctx.locale.bind(LOCALE)
+  const t = ctx.locale.bind<typeof en>(LOCALE)
   const none = () => () => undefined
   const register: Slots['register'] = (options, NativeAttachments) => {
     if (options.name !== SLOT) return none()

@@ -6,6 +6,7 @@ import { DesktopSettingsSection } from './DesktopSettingsSection.tsx'
 import { DesktopTerminalSettingsAction } from './DesktopTerminalSettingsAction.tsx'
 import { createDesktopSettingsApi } from './desktop-settings-api.ts'
 import { installDesktopSettingsStyles } from './desktop-settings-styles.ts'
+import type { SettingsTexts } from './texts/en.ts'
 import { DESKTOP_SETTINGS_LOCALE_NAMESPACE, desktopSettingsDictionaries } from './texts.ts'
 
 /** The desktop's page in the host's settings, and the button above it that opens the terminal. */
@@ -14,7 +15,7 @@ export function applyDesktopSettings(ctx: PageContext): void {
   const locale = DESKTOP_SETTINGS_LOCALE_NAMESPACE
   const notificationSettings = ctx.configForms.get(DESKTOP_NOTIFICATIONS_SETTINGS_NAMESPACE)
   const api = createDesktopSettingsApi()
-  const t = ctx.locale.bind(locale)
+  const t = ctx.locale.bind<SettingsTexts>(locale)
 
   ctx.effect(
     () => ctx.locale.register(locale, desktopSettingsDictionaries),

@@ -5,13 +5,13 @@ import { DesktopUpdateIndicator } from './DesktopUpdateIndicator.tsx'
 import { DesktopUpdatesSection } from './DesktopUpdatesSection.tsx'
 import css from './desktop-updates.css?inline'
 import { createDesktopUpdatesApi } from './desktop-updates-api.ts'
-import { DESKTOP_UPDATES_LOCALE_NAMESPACE, desktopUpdatesDictionaries } from './texts.ts'
+import { DESKTOP_UPDATES_LOCALE_NAMESPACE, desktopUpdatesDictionaries, type Texts } from './texts.ts'
 
 /** The page for updates in the settings, and the mark in the sidebar that tells of one. */
 export function applyDesktopUpdates(ctx: PageContext, request?: typeof fetch): void {
   const { slots } = ctx
   const locale = DESKTOP_UPDATES_LOCALE_NAMESPACE
-  const t = ctx.locale.bind(locale)
+  const t = ctx.locale.bind<Texts>(locale)
   const api = createDesktopUpdatesApi(request)
   const fill = (options: SlotOptions, component: ComponentType<any>) =>
     ctx.effect(

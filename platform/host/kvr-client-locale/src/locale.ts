@@ -15,7 +15,7 @@ export interface Locale extends ExternalStore<Language> {
    * Answers texts of one namespace, those of "common" where it has none, and else the key. What the host says has its
    * sentence for a key, so `t(error.message)` tells it in the language of the page.
    */
-  bind(namespace: string): Translate
+  bind<Texts = any>(namespace: string): Translate<Texts>
 }
 
 declare module '@kestrove-ai/kvr-client' {

@@ -11,6 +11,7 @@ import { ModelSection } from './model.tsx'
 import { showRefusedTools } from './refused-tools.tsx'
 import css from './settings.css?inline'
 import { SettingsPanel } from './settings-panel.tsx'
+import type { Texts } from './texts/en.ts'
 import { texts } from './texts.ts'
 
 declare module '@kestrove-ai/kvr-client' {
@@ -26,7 +27,7 @@ export const inject = ['slots', 'locale', 'layout', 'configForms', 'remote']
 
 export function apply(ctx: PageContext): void {
   const { slots, layout, configForms } = ctx
-  const t = ctx.locale.bind('settings')
+  const t = ctx.locale.bind<Texts>('settings')
   const section = createSnapshotStore<string | null>(null)
   const models = createSnapshotStore<ModelCatalog | null>(null)
 

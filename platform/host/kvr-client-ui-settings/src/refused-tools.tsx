@@ -6,7 +6,7 @@ import type { Texts } from './texts/en.ts'
 /** A section for tools that plugins offer in vain. It is there only while there are some. */
 export function showRefusedTools(ctx: PageContext): void {
   const { slots } = ctx
-  const t = ctx.locale.bind('settings')
+  const t = ctx.locale.bind<Texts>('settings')
   let hide: (() => void) | undefined
   const show = (names: readonly string[]) => {
     hide?.()

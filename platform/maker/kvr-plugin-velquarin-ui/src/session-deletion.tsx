@@ -15,7 +15,7 @@ interface Target {
 /** Lets the user delete a session for good. Only the desktop does that. */
 export function offerSessionDeletion(ctx: PageContext): void {
   const { slots, locale, contextMenus } = ctx
-  const t = locale.bind(NS)
+  const t = locale.bind<Texts>(NS)
   const asked = createSnapshotStore<Target['value'] | null>(null)
   ctx.effect(() => locale.register(NS, sessionDeletionTexts), 'velquarin-ui: texts')
   const menu = {

@@ -17,7 +17,7 @@ export function showPages(ctx: PageContext, offered: readonly string[]): void {
 function showPage(ctx: PageContext, { id, icon: Icon, titles }: PageEntry, order: number): void {
   const { slots, locale, layout } = ctx
   const namespace = `velquarin-ui.${id}`
-  const t = locale.bind(namespace)
+  const t = locale.bind<{ title: string }>(namespace)
   const fill = (slot: string, register: () => () => void) =>
     ctx.effect(() => slots.inject(slot, register), `velquarin-ui: ${id} in ${slot}`)
 
