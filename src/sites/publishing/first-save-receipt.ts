@@ -7,7 +7,7 @@ import { z } from 'zod'
 import { replacePrivateFile } from '../../common/private-file.ts'
 import { parseJson } from '../../common/records.ts'
 import { readTextIfPresent } from '../../common/regular-file.ts'
-import { folderIdentity } from '../git/folder-identity.ts'
+import { folderIdentity, isPresent } from '../git/folder-identity.ts'
 import { refuse } from '../git/refuse.ts'
 import { sameLocalSiteProjectRoot } from '../paths.ts'
 
@@ -79,15 +79,27 @@ export class SiteCloudReceipts {
   }
 
   async read(root: string): Promise<SiteCloudSetupReceipt | undefined> {
-    const text = await readTextIfPresent(this.#file(root))
-    if (text === undefined) return undefined
-    const { data: receipt } = Stored.safeParse(parseJson(text))
-    if (!receipt || !sameLocalSiteProjectRoot(receipt.root, root)) refuse('保存进度中的项目目录不匹配，请重新检查。')
-    const { phase, repository, initializingGit, gitIdentity, commitSha } = receipt
-    const hasBegun = phase === 'creating' || repository || initializingGit || gitIdentity || commitSha
-    if (!hasBegun) return undefined
-    if (receipt.rootIdentity !== (await folderIdentity(root))) refuse('项目目录已被替换，请重新检查。')
-    return { ...receipt, root }
+    const receipt = await this.#find(root)
+    if (receipt && receipt.rootIdentity !== (await folderIdentity(root))) refuse('项目目录已被替换，请重新检查。')
+    return receipt
+  }
+
+  /**
+   * Takes the folder that is there now for the project's own, as its user says that it is: a backup was restored, for one.
+   * `hasCommit` says whether its repository has that commit. Without it, the upload begins anew.
+   */
+  async renew(root: string, hasCommit: (commitSha: string) => Promise<boolean>): Promise<void> {
+    const receipt = await this.#find(root)
+    if (!receipt) return
+    const { gitIdentity, adoptedGit, initializingGit, baseSha, commitSha, bootstrapFiles, ...others } = receipt
+    const gitDir = path.join(root, '.git')
+    const isWhole = (await isPresent(gitDir)) && (!commitSha || (await hasCommit(commitSha)))
+    const progress = { adoptedGit, initializingGit, baseSha, commitSha, bootstrapFiles }
+    await this.persist({
+      ...others,
+      ...(isWhole && { ...progress, gitIdentity: gitIdentity && (await folderIdentity(gitDir)) }),
+      rootIdentity: await folderIdentity(root),
+    })
   }
 
   async persist(receipt: SiteCloudSetupReceipt): Promise<void> {
@@ -100,6 +112,16 @@ export class SiteCloudReceipts {
     await rm(file, { force: true })
     // Were it to come back after a loss of power, the project would wait for a repository that was never made.
     syncFolderSync(this.#directory)
+  }
+
+  async #find(root: string): Promise<SiteCloudSetupReceipt | undefined> {
+    const text = await readTextIfPresent(this.#file(root))
+    if (text === undefined) return undefined
+    const { data: receipt } = Stored.safeParse(parseJson(text))
+    if (!receipt || !sameLocalSiteProjectRoot(receipt.root, root)) refuse('保存进度中的项目目录不匹配，请重新检查。')
+    const { phase, repository, initializingGit, gitIdentity, commitSha } = receipt
+    const hasBegun = phase === 'creating' || repository || initializingGit || gitIdentity || commitSha
+    return hasBegun ? { ...receipt, root } : undefined
   }
 
   #file(root: string): string {

@@ -8,7 +8,7 @@ import type { SiteCloudSetupService } from './first-save.ts'
 import { untilGone } from './page-connection.ts'
 
 const SiteCloudSetupWish = z.strictObject({
-  action: z.enum(['status', 'check-service', 'create', 'join', 'membership', 'authorize', 'upload']),
+  action: z.enum(['status', 'check-service', 'same-folder', 'create', 'join', 'membership', 'authorize', 'upload']),
   root: absoluteFolder,
   name: z.string().optional(),
   description: z.string().optional(),

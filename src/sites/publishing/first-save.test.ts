@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { VelquarinSiteGitError } from 'kvr-plugin-velquarin-provider'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -216,6 +216,29 @@ test('an upload goes on where it was broken off, and only in the same folder', a
     expect(await said(request('/setup', 'POST', { action: 'status', root, ...wish }))).toEqual(invalid)
   }
   expect(await said(request('/setup', 'GET'))).toEqual([405, { error: 'method not allowed' }])
+})
+
+test.each<[string, (backup: string) => void]>([
+  ['whole', () => undefined],
+  ['of before its upload', (backup) => rmSync(path.join(backup, '.git'), { recursive: true })],
+])('a project that came back from a backup, %s, goes on once its user says that it is the same', async (_case, age) => {
+  const { ask, upload, admit, buy, root, cloud, rows } = await testSetup()
+  expect(await ask('same-folder')).toMatchObject({ phase: 'local' })
+  await buy()
+  await ask('create', { name: 'shop' })
+  await admit()
+  const list = vi.spyOn(cloud, 'listSites').mockResolvedValue([])
+  await upload()
+  list.mockRestore()
+  const backup = `${root}-backup`
+  renameSync(root, backup)
+  age(backup)
+  cpSync(backup, root, { recursive: true })
+  expect(await ask('status')).toBe('项目目录已被替换，请重新检查。')
+  expect(await ask('same-folder')).toMatchObject({ phase: 'repository', name: 'shop' })
+  expect(await upload()).toMatchObject({ phase: 'saved' })
+  expect(rows()).toMatchObject([{ root, git: { provider: 'gitcode' } }])
+  expect(await cloud.listSites()).toHaveLength(2)
 })
 
 test('who signs in as somebody else meanwhile hears that, and not that Git was ended', async () => {

@@ -12,6 +12,7 @@ import { localSiteGitFailureHint } from '../git/failures.ts'
 import { assertUploadedLocalSite, inspectCloudSetupGit, uploadLocalSite } from '../git/first-upload.ts'
 import { folderIdentity } from '../git/folder-identity.ts'
 import { refuse } from '../git/refuse.ts'
+import { gitOutputOrUndefined } from '../git/runner.ts'
 import { causeOf, causeUnder } from '../git/stop-reason.ts'
 import { ForeignCommitError, type LocalSiteUploadInput } from '../git/upload-runner.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
@@ -31,7 +32,8 @@ const LONGEST_PAUSE_MS = 10 * 60_000
 const NOT_CREATED = [400, 401, 403, 409, 422]
 
 export interface SiteCloudSetupInput {
-  action: 'status' | 'check-service' | 'create' | 'join' | 'membership' | 'authorize' | 'upload'
+  /** "same-folder": the folder that is there now is the project's own, though it was replaced. */
+  action: 'status' | 'check-service' | 'same-folder' | 'create' | 'join' | 'membership' | 'authorize' | 'upload'
   root: string
   name?: string
   description?: string
@@ -147,6 +149,10 @@ export class SiteCloudSetupService {
       this.#startUpload(step)
       return await this.#state(step)
     }
+    if (input.action === 'same-folder') {
+      await this.#parts.sites.withCloudSetup(root, () => this.#renew(root))
+      return await this.#state(step)
+    }
     return await this.#parts.sites.withCloudSetup(root, () => this.#prepare(step, site))
   }
 
@@ -175,6 +181,13 @@ export class SiteCloudSetupService {
       ...(job && { busy: isUploading, progress: job.progress, error: job.error }),
       ...(job?.foreignCommit && { foreignCommit: job.foreignCommit }),
     }
+  }
+
+  async #renew(root: string): Promise<void> {
+    const runtime = gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境尚未就绪，请稍后重试。')
+    const find = (commitSha: string) =>
+      gitOutputOrUndefined(runtime, root, ['rev-parse', '--verify', `${commitSha}^{commit}`])
+    await this.#receipts.renew(root, async (commitSha) => (await find(commitSha)) === commitSha)
   }
 
   /** Every step before the upload, within the project's own section. */
