@@ -14,6 +14,10 @@ export interface SaveTask {
   integration?: { token: string; sessionId?: string }
   /** An agent can merge what stands in the way. */
   integrationAvailable?: boolean
+  /** The conversation of one that has begun to, and may wait for an answer. */
+  mergeSessionId?: string
+  /** What stands in the way is gone after a pull, or can be merged then. */
+  pullAvailable?: boolean
 }
 
 export interface MergeTask {
@@ -23,6 +27,8 @@ export interface MergeTask {
   message: string
   /** The save that the merge made possible. */
   saveTask?: SaveTask
+  /** All is merged, but has to be saved once more. */
+  saveAgain?: boolean
 }
 
 const MERGING = ['running', 'cancelling', 'verifying', 'resuming']

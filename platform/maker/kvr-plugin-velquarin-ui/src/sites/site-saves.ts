@@ -29,12 +29,18 @@ export class SiteSaves {
 
   /** Settles once it is over. What is under way already is followed in its place. */
   async save(root: string, hear: Hear): Promise<SiteSave> {
-    const found = await Promise.all([look('merge', root), look('save', root)])
+    const found = await Promise.all([this.look('merge', root), this.look('save', root)])
     const running = found.find((save) => save && isUnderWay(save))
     return await this.#follow(root, await conversationAbout(this.#ctx, root), hear, async (sessionId) => {
       if (running) return running
       return { kind: 'save', ...(await askRepository<{ task: SaveTask }>({ action: 'save', root, sessionId })) }
     })
+  }
+
+  /** How the last one stands, if it is known. */
+  async look(kind: SiteSave['kind'], root: string): Promise<SiteSave | undefined> {
+    const { task } = await askRepository<{ task: SiteSave['task'] | null }>({ action: STATUS[kind], root })
+    return task ? ({ kind, task } as SiteSave) : undefined
   }
 
   async stop(root: string, { kind, task }: SiteSave): Promise<void> {
@@ -109,7 +115,7 @@ export class SiteSaves {
         hear(save)
         await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
         const last = save
-        const next = await look(save.kind, root).catch(() => last)
+        const next = await this.look(save.kind, root).catch(() => last)
         if (!next) throw new Error()
         save = next
       }
@@ -118,9 +124,4 @@ export class SiteSaves {
       conversation.release()
     }
   }
-}
-
-async function look(kind: SiteSave['kind'], root: string): Promise<SiteSave | undefined> {
-  const { task } = await askRepository<{ task: SiteSave['task'] | null }>({ action: STATUS[kind], root })
-  return task ? ({ kind, task } as SiteSave) : undefined
 }

@@ -50,7 +50,13 @@ function workOf(ctx: PageContext, owner: string): Pick<Props, 'work' | 'online'>
     (root) => hideSite(ctx, root),
     (site) => online.go(site, 'save'),
   )
-  const slot = { name: 'shell.overlay', id: `${namespace} ${owner}`, locale: namespace, inject: () => ({ online }) }
+  const pull = async (root: string) => {
+    const site = (await listLocalSites()).find((one) => one.root === root)
+    ctx.layout.selectPanel('sites')
+    if (site) work.pull(site)
+  }
+  const given = { online, pull }
+  const slot = { name: 'shell.overlay', id: `${namespace} ${owner}`, locale: namespace, inject: () => given }
   ctx.slots.inject(slot.name, () => ctx.slots.register(slot, ShownWays))
   return { work, online }
 }

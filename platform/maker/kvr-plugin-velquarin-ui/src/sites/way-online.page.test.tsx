@@ -31,6 +31,8 @@ function show(answers: Record<string, Answer>) {
     return Response.json(typeof answer === 'function' ? await answer() : answer)
   })
   places.set({ [SITE.root]: { CN: { address: 'http://tea.example/', commit: 'a', at: 1 } } })
+  const openSession = vi.fn()
+  const pull = vi.fn(async () => undefined)
   const ctx = {
     workspaces: {
       create: async () => ({ path: SITE.root, sessionIds: ['talk'] }),
@@ -40,7 +42,7 @@ function show(answers: Record<string, Answer>) {
       list: { getSnapshot: () => ({ ids: ['talk'], byId: { talk: { cwd: SITE.root, retainedBy: {} } } }) },
       retain: () => ({ ready: Promise.resolve(), release: () => undefined }),
     },
-    uiWorkspace: { openSession: vi.fn() },
+    uiWorkspace: { openSession },
   }
   const online = new WayOnline(new SiteSaves(ctx as unknown as PageContext))
   const root = createRoot(document.body.appendChild(document.createElement('div')))
@@ -51,10 +53,16 @@ function show(answers: Record<string, Answer>) {
   root.render(
     <>
       <OnlineBar t={t} site={SITE} online={online} occasion="" />
-      <ShownWays t={t} online={online} />
+      <ShownWays t={t} online={online} pull={pull} />
     </>,
   )
-  return { known, online, asked: (action: string) => wishes.filter((wish) => wish.action === action) }
+  return {
+    known,
+    online,
+    openSession,
+    pull,
+    asked: (action: string) => wishes.filter((wish) => wish.action === action),
+  }
 }
 
 const dialog = page.getByRole('dialog')
@@ -112,6 +120,29 @@ test('what both sides have changed is merged once its plan was read, and then pu
   await press('Agree and merge')
   await expect.element(page.getByText(/^Published here/)).toBeInTheDocument()
   expect(asked('integrate')[0]).toMatchObject({ sessionId: 'talk', fingerprint: 'f', token: 'k' })
+})
+
+test('an agent that waits for an answer is where a save leads, which can then be repeated', async () => {
+  const waits = { message: 'The agent has a question.', integrationAvailable: true, mergeSessionId: 'talk' }
+  const { known, openSession } = show({ publish: UNSAVED, save: save('failed', waits) })
+  await press('Save and publish: Tea', page)
+  await press('Show conversation')
+  expect(openSession).toHaveBeenCalledWith('talk')
+  await press('Not finished last time', page)
+  known.save = () => {
+    known.publish = { status: 'published' }
+    return save('saved')
+  }
+  await press('Save and publish')
+  await expect.element(page.getByText(/^Published here/)).toBeInTheDocument()
+})
+
+test('a save that needs a pull first leads there', async () => {
+  const { pull } = show({ publish: UNSAVED, save: save('failed', { message: 'It is empty.', pullAvailable: true }) })
+  await press('Save and publish: Tea', page)
+  await press('pull')
+  expect(pull).toHaveBeenCalledWith(SITE.root)
+  await expect.element(dialog).not.toBeInTheDocument()
 })
 
 test('nothing is saved unasked, and warnings are agreed to once for each state of the site', async () => {

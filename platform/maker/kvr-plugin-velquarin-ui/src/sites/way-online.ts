@@ -56,6 +56,7 @@ export class WayOnline {
 
   open(root: string): void {
     this.#change(root, { shown: 'dialog' })
+    if (this.ways.getSnapshot()[root]?.failure?.save?.kind === 'merge') void this.#lookAtMerge(root)
   }
 
   /** Whoever closes an open question does not go on. Nothing is lost: the next way begins where this one has ended. */
@@ -65,8 +66,8 @@ export class WayOnline {
     else this.#change(root, { shown: undefined })
   }
 
-  /** A failure that nobody has looked at stays. */
-  endNotice(root: string): void {
+  /** Whoever comes back to a failure finds it in the site's line. */
+  putAside(root: string): void {
     if (this.ways.getSnapshot()[root]?.failure) this.#change(root, { shown: undefined })
     else this.#leave(root)
   }
@@ -184,6 +185,13 @@ export class WayOnline {
     const unclear = targets.filter((_target, at) => ends[at]!.state === 'unknown')
     if (unclear.length) throw new WayFailure({ words: ends.find(({ state }) => state === 'unknown')!.message, unclear })
     return 'online'
+  }
+
+  /** The agent may have had a question, and have gone on with the answer. */
+  async #lookAtMerge(root: string): Promise<void> {
+    const save = await this.saves.look('merge', root).catch(() => undefined)
+    const { failure } = this.ways.getSnapshot()[root] ?? {}
+    if (save && failure) this.#change(root, { failure: { ...failure, save, words: save.task.message } })
   }
 
   #leave(root: string): void {
