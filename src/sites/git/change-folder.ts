@@ -43,10 +43,10 @@ export async function duringChange<Result>(
   }
 }
 
-/** Leaves the folder of a change in which Git was killed, so that its locks are looked for as after any other death. */
+/** Leaves the folder of a change in which Git has left locks, so that they are looked for as after any other death. */
 export async function endChange(folder: SiteChangeFolder, failure: unknown): Promise<void> {
   folder.release()
-  if (failure instanceof LocalSiteGitKilledError) return
+  if (failure instanceof LocalSiteGitKilledError || leftLocksIn(path.dirname(folder.path)).length) return
   if (isDiskFull(failure)) {
     const begun = await statsOf(folder.hooks)
     const isOurs = ({ ctimeNs }: BigIntStats) => begun !== undefined && ctimeNs >= begun.ctimeNs
@@ -75,7 +75,25 @@ export async function removeHalfObjects(gitDir: string, isLeft: (stats: BigIntSt
  * user's own Git. Only where no journal tells of more.
  */
 export async function removeDeadChanges(gitDir: string): Promise<void> {
+  for (const lock of leftLocksIn(gitDir)) {
+    await rm(lock, { force: true })
+    leftLocks.delete(lock)
+  }
   await removeAbandonedFolders(path.join(gitDir, PREFIX), (since) => removeLocks(gitDir, since))
+}
+
+/** Of commands that did their work, and could not remove them then. */
+const leftLocks = new Set<string>()
+
+/** Notes what Git says of its locks, whatever else came of the command. */
+export function noteLeftLocks(stderr: string): void {
+  for (const [, lock] of stderr.matchAll(/^warning: unable to unlink '(.+\.lock)'/gm)) {
+    leftLocks.add(path.normalize(lock!))
+  }
+}
+
+function leftLocksIn(gitDir: string): string[] {
+  return [...leftLocks].filter((lock) => lock.startsWith(path.normalize(gitDir) + path.sep))
 }
 
 /** Whether anybody is at it, once the dead ones are removed. */

@@ -13,6 +13,7 @@ import {
 } from '../errors.ts'
 import { processTreeExited, terminate } from '../process-exit.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
+import { noteLeftLocks } from './change-folder.ts'
 import { SITE_GIT_CREDENTIAL_ARGS, SITE_GIT_MANNERS, siteGitEnvironment } from './credentials.ts'
 import { siteGitFailure } from './failures.ts'
 import { watchProgress } from './progress.ts'
@@ -271,8 +272,9 @@ function answerOf(
   { label, refTransaction, diffExcerpt, requireCompleteOutput, mayDiffer }: LocalSiteGitRunOptions & { label: string },
 ): string {
   const { text = '', lossy = false } = collected.stdout?.readFrom(0) ?? {}
+  const stderr = collected.stderr?.readFrom(0).text ?? ''
+  noteLeftLocks(stderr)
   if (exitCode !== 0 && !(mayDiffer && exitCode === 1)) {
-    const stderr = collected.stderr?.readFrom(0).text ?? ''
     const code = exitCode === null ? '' : ` with code ${exitCode}`
     const message = `local site git ${label} failed${code}${excerpt(stderr)}`
     throw siteGitFailure(stderr, message, exitCode === null)

@@ -354,6 +354,16 @@ test("locks of a save that died are in nobody's way, and those of one that goes 
   expect(leftovers()).toEqual([])
 })
 
+test('a lock that Git could not remove goes before the next save', async () => {
+  const { root, save, run, leftovers } = await testSite()
+  const lock = path.join(root, '.git/HEAD.lock')
+  const alias = `!touch '${lock}'; echo "warning: unable to unlink '${lock}': Input/output error" >&2`
+  await run(['-c', `alias.leave=${alias}`, 'leave'])
+  writeFiles(root, { 'index.html': 'mine\n' })
+  expect((await save()).result).toMatchObject({ unchanged: false })
+  expect([existsSync(lock), leftovers()]).toEqual([false, []])
+})
+
 test('a change that Git could only see by its content is saved', async () => {
   const { root, git, save } = await testSite()
   const [file, index] = ['index.html', '.git/index'].map((name) => path.join(root, name)) as [string, string]

@@ -4,6 +4,7 @@ import { mkdir, readlink, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { moveOver, syncFolder } from 'durable-files'
+import { messageOf } from '../../common/message-of.ts'
 import { fileHeld, filesInTheWay } from './failures.ts'
 import { isPresent, statsOf } from './folder-identity.ts'
 import { foldersOf, listed, pathsIn } from './listed-paths.ts'
@@ -28,6 +29,22 @@ export interface Change {
 export async function changesBetween(run: RunGit, { from, to }: Trees): Promise<Change[]> {
   const fields = pathsIn(await run(['diff-tree', '-r', '--no-renames', '--name-status', '-z', from, to])).values()
   return fields.map((kind) => ({ file: fields.next().value!, isInFrom: kind !== 'A', isInTo: kind !== 'D' })).toArray()
+}
+
+/**
+ * What the work tree is to have when this commit is merged into the branch, conflicts and all, and how the index lists those.
+ * Nothing from a Git that is too old to tell.
+ */
+export async function mergedTree(
+  run: RunGit,
+  commit: string,
+): Promise<{ tree: string; conflicts: string[] } | undefined> {
+  const merge = ['merge-tree', '--write-tree', '--no-messages', '--allow-unrelated-histories', '-z', 'HEAD', commit]
+  const answer = await run(merge, { mayDiffer: true }).catch((failure) => {
+    if (!messageOf(failure).includes('usage: git merge-tree')) throw failure
+  })
+  const [tree, ...conflicts] = pathsIn(answer ?? '')
+  return tree ? { tree, conflicts } : undefined
 }
 
 const FILES_AT_ONCE = 2_000

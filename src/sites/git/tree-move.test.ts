@@ -6,7 +6,7 @@ import { fastForward } from './fast-forward.ts'
 import { startMerge } from './merge-start.ts'
 import { assertNoSiteSaveRecovery } from './save-journal.ts'
 import { testCloud, testGitRuntime, testSave } from './test-git.ts'
-import { endDeadMove, noteMove } from './tree-move.ts'
+import { duringGitPull, endDeadMove, noteMove } from './tree-move.ts'
 
 /** A copy that lacks the newest commit of the cloud, by which one page has gone. */
 async function testUpdate(theirFiles: Record<string, string>, ignored = '') {
@@ -26,6 +26,7 @@ async function testUpdate(theirFiles: Record<string, string>, ignored = '') {
     return { root, gitDir, run: testSave(runtime, mine, remoteUrl, { signal }).context.run }
   }
   const update = (signal?: AbortSignal) => fastForward(workTree(signal), newest)
+  const pullByGit = <Result>(pull: () => Promise<Result>) => duringGitPull(workTree().run, pull)
   const merge = () => startMerge(workTree(), newest)
   /** What every save and pull does first. */
   const enter = async () => {
@@ -46,7 +47,7 @@ async function testUpdate(theirFiles: Record<string, string>, ignored = '') {
       bootstrap.gitExecutable = gitExecutable
     }
   }
-  return { ...mine, gitDir, first, newest, update, merge, enter, read, isNoted, afterGit }
+  return { ...mine, gitDir, first, newest, update, pullByGit, merge, enter, read, isNoted, afterGit }
 }
 
 test('a file that is in no commit is never replaced by one of the cloud', async () => {
@@ -141,7 +142,7 @@ test('wherever a pull dies, it is taken back, and what the user does next stays'
 
 test('a page that Git itself was writing when it died is taken back, too', async () => {
   const files = { 'a.html': 'second, and longer\n', 'b.html': 'new\n', 'kept.html': 'second\n' }
-  const { git, root, gitDir, first, newest, enter, read } = await testUpdate(files)
+  const { git, root, gitDir, first, newest, enter, read, isNoted, pullByGit } = await testUpdate(files)
   const note = (writes: object) =>
     writeFiles(gitDir, { 'vlq-writing.json': JSON.stringify({ from: first, ...writes }) })
   rmSync(path.join(root, 'gone.html'))
@@ -154,6 +155,16 @@ test('a page that Git itself was writing when it died is taken back, too', async
     expect([half, git('status', '--short')]).toEqual([half, 'M kept.html'])
   }
   git('checkout', '--quiet', '--', '.')
+  // As an agent's, which its user has stopped.
+  await pullByGit(async () => {
+    git('fetch', '--quiet', 'origin', 'main')
+    writeFiles(root, { 'a.html': 'second, ', 'b.html': 'new\n' })
+  })
+  expect([git('status', '--short'), isNoted()]).toEqual(['', false])
+  expect(await pullByGit(async () => git('merge', '--ff-only', 'FETCH_HEAD'))).toContain('Fast-forward')
+  expect([git('rev-parse', 'HEAD'), git('status', '--short'), isNoted()]).toEqual([newest, '', false])
+  git('reset', '--quiet', '--hard', first)
+
   git('commit', '--quiet', '--allow-empty', '--message=Mine')
   note({ from: git('rev-parse', 'HEAD'), merged: newest })
   writeFiles(root, { 'a.html': 'second, ' })

@@ -13,7 +13,16 @@ import { assertKeepsIgnored, occupiedPlace } from './ignored-files.ts'
 import { foldersOf, listed, pathsIn } from './listed-paths.ts'
 import { refuse } from './refuse.ts'
 import { copyTimes } from './save-repository.ts'
-import { type Change, changesBetween, isBeginning, isSameFile, putInPlace, type Trees, unpack } from './tree-files.ts'
+import {
+  type Change,
+  changesBetween,
+  isBeginning,
+  isSameFile,
+  mergedTree,
+  putInPlace,
+  type Trees,
+  unpack,
+} from './tree-files.ts'
 import type { RunGit } from './unfinished-operation.ts'
 
 // Git writes the files of a work tree one by one, and only then says so in its index and its branch. Had it died in
@@ -77,11 +86,35 @@ export async function moveBack(workTree: WorkTree, trees: Trees, unsettle: () =>
 
 /** Notes what is about to be moved. The answer forgets it. */
 export async function noteMove(gitDir: string, { from, to }: Trees): Promise<() => Promise<void>> {
-  const file = path.join(gitDir, NOTE)
-  // One that is left from before has been dealt with: whoever changes a repository has looked at it first.
-  await writeFile(file, JSON.stringify({ from, to, isWhole: true } satisfies Note), { flush: true })
-  await syncFolder(gitDir)
+  await writeNote(gitDir, { from, to, isWhole: true })
   return () => forgetMove(gitDir)
+}
+
+/**
+ * For a pull by Git itself, which writes in the work tree: an agent has it run in a shell. The copy has no changes, so what
+ * there is afterwards, with the branch where it was, is a pull that was ended on the way.
+ */
+export async function duringGitPull<Result>(run: RunGit, pull: () => Promise<Result>): Promise<Result> {
+  const workTree = await workTreeOf(run)
+  const { gitDir } = workTree
+  const from = commitIn(await workTree.run(['rev-parse', '--verify', '--quiet', 'HEAD'], { mayDiffer: true }))
+  if (!from) return await pull()
+  const note = { from, to: 'FETCH_HEAD' }
+  return await duringChange(gitDir, async (folder) => {
+    await writeNote(gitDir, note)
+    const end = async () => {
+      // It may go on in the background, and has locked the index then.
+      const isEnded = !(await isPresent(path.join(gitDir, 'index.lock')))
+      if (isEnded && (await workTree.run(['status', '--porcelain']))) await takeBackNoted(workTree, note, folder)
+      await forgetMove(gitDir)
+    }
+    try {
+      return await pull()
+    } finally {
+      // Else the next one to look does it.
+      await end().catch(() => undefined)
+    }
+  })
 }
 
 /** Takes back a move that has died. Only for a repository without a save's journal. */
@@ -101,11 +134,17 @@ const Note = z.object({
   to: z.string().optional(),
   /** In its place: a commit that Git was merging in the work tree itself. */
   merged: z.string().optional(),
-  /** Absent where Git wrote in the work tree itself, as it did for former versions: it may have died within a file. */
+  /** Absent where Git writes in the work tree itself, as it always did for former versions: it may die within a file. */
   isWhole: z.literal(true).optional(),
 })
 
 type Note = z.infer<typeof Note>
+
+async function writeNote(gitDir: string, note: Note): Promise<void> {
+  // One that is left from before has been dealt with: whoever changes a repository has looked at it first.
+  await writeFile(path.join(gitDir, NOTE), JSON.stringify(note), { flush: true })
+  await syncFolder(gitDir)
+}
 
 async function lookForDeadMove(run: RunGit, gitDir: string): Promise<void> {
   const text = await readTextIfPresent(path.join(gitDir, NOTE))
@@ -113,18 +152,19 @@ async function lookForDeadMove(run: RunGit, gitDir: string): Promise<void> {
   const { data: note } = Note.safeParse(parseJson(text))
   if (note) {
     const workTree = await workTreeOf(run)
-    await duringChange(gitDir, async (folder) => {
-      const { from, to = await mergeOf(run, note), isWhole } = note
-      if (to) await takeBack(withoutHooks(workTree, folder), { from, to }, folder, !isWhole)
-    })
+    await duringChange(gitDir, (folder) => takeBackNoted(workTree, note, folder))
   }
   await forgetMove(gitDir)
 }
 
-/** What Git writes for a merge, conflicts and all. Nothing from one that is too old to say. */
-async function mergeOf(run: RunGit, { merged = '' }: Note): Promise<string | undefined> {
-  const merge = ['merge-tree', '--write-tree', '--no-messages', 'HEAD', merged]
-  return commitIn((await run(merge, { mayDiffer: true }).catch(() => '')).split('\n')[0]!)
+async function takeBackNoted(workTree: WorkTree, note: Note, folder: SiteChangeFolder): Promise<void> {
+  const { run } = workTree
+  const { from, merged, isWhole } = note
+  const noted = merged === undefined ? note.to : (await mergedTree(run, merged))?.tree
+  if (noted === undefined) return
+  // Nothing where a pull has not got as far as that.
+  const to = commitIn(await run(['rev-parse', '--verify', '--quiet', `${noted}^{tree}`], { mayDiffer: true }))
+  if (to) await takeBack(withoutHooks(workTree, folder), { from, to }, folder, !isWhole)
 }
 
 async function forgetMove(gitDir: string): Promise<void> {
