@@ -137,4 +137,9 @@ export const de: Sentences = {
   'Failed to fetch': 'Der Agent ist nicht erreichbar.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'Das Paket {name} wurde nicht gefunden. Bitte berichtigen Sie seinen Namen oder seine Version in package.json.',
+  'Velquarin could not open the system folder picker': 'Der Ordnerdialog des Systems ließ sich nicht öffnen.',
+  'Velquarin could not validate the selected workspace':
+    'Der gewählte Ordner konnte nicht geprüft werden. Bitte versuchen Sie es noch einmal.',
+  'uploaded path cannot be represented as a file reference':
+    'Dieser Dateiname lässt sich in einer Nachricht nicht nennen.',
 }

@@ -22,4 +22,7 @@ export const en = {
     'There is a task already that does the same.',
   '{app}: cannot read {file}: {problem}': '{file} cannot be read: {problem}',
   'Failed to fetch': 'The agent cannot be reached.',
+  'Velquarin could not open the system folder picker': 'The system’s folder dialog could not be opened.',
+  'Velquarin could not validate the selected workspace': 'The chosen folder could not be checked. Please try again.',
+  'uploaded path cannot be represented as a file reference': 'A file of this name can’t be mentioned in a message.',
 }

@@ -134,4 +134,8 @@ export const es: Sentences = {
   'Failed to fetch': 'No se puede contactar con el agente.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'No se encuentra el paquete {name}. Corrige su nombre o versión en package.json.',
+  'Velquarin could not open the system folder picker': 'No se pudo abrir el diálogo de carpetas del sistema.',
+  'Velquarin could not validate the selected workspace': 'No se pudo comprobar la carpeta elegida. Inténtalo de nuevo.',
+  'uploaded path cannot be represented as a file reference':
+    'Este nombre de archivo no se puede mencionar en un mensaje.',
 }

@@ -136,4 +136,8 @@ export const fr: Sentences = {
   'Failed to fetch': 'L’agent est injoignable.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'Le paquet {name} est introuvable. Corrigez son nom ou sa version dans package.json.',
+  'Velquarin could not open the system folder picker': 'Le dialogue de dossiers du système n’a pas pu s’ouvrir.',
+  'Velquarin could not validate the selected workspace': 'Le dossier choisi n’a pas pu être vérifié. Réessayez.',
+  'uploaded path cannot be represented as a file reference':
+    'Ce nom de fichier ne peut pas être mentionné dans un message.',
 }

@@ -132,4 +132,8 @@ export const ja: Sentences = {
   'Failed to fetch': 'エージェントに接続できません。',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'パッケージ {name} が見つかりません。package.json で名前またはバージョンを修正してください。',
+  'Velquarin could not open the system folder picker': 'システムのフォルダー選択画面を開けませんでした。',
+  'Velquarin could not validate the selected workspace':
+    '選択したフォルダーを確認できませんでした。もう一度お試しください。',
+  'uploaded path cannot be represented as a file reference': 'このファイル名はメッセージで参照できません。',
 }

@@ -135,4 +135,9 @@ export const pt: Sentences = {
   'Failed to fetch': 'Não foi possível contatar o agente.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'O pacote {name} não foi encontrado. Corrija o nome ou a versão em package.json.',
+  'Velquarin could not open the system folder picker': 'Não foi possível abrir o diálogo de pastas do sistema.',
+  'Velquarin could not validate the selected workspace':
+    'Não foi possível verificar a pasta escolhida. Tente novamente.',
+  'uploaded path cannot be represented as a file reference':
+    'Este nome de arquivo não pode ser mencionado em uma mensagem.',
 }

@@ -132,4 +132,7 @@ export const ru: Sentences = {
   'Failed to fetch': 'Агент недоступен.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'Пакет {name} не найден. Исправьте его имя или версию в package.json.',
+  'Velquarin could not open the system folder picker': 'Не удалось открыть системное окно выбора папки.',
+  'Velquarin could not validate the selected workspace': 'Не удалось проверить выбранную папку. Повторите попытку.',
+  'uploaded path cannot be represented as a file reference': 'Это имя файла нельзя упомянуть в сообщении.',
 }

@@ -123,4 +123,7 @@ export const zh = {
   'Failed to fetch': '无法连接到智能体。',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     '找不到软件包 {name}，请在 package.json 中更正其名称或版本。',
+  'Velquarin could not open the system folder picker': '无法打开系统的文件夹对话框。',
+  'Velquarin could not validate the selected workspace': '无法检查所选文件夹，请重试。',
+  'uploaded path cannot be represented as a file reference': '此文件名无法在消息中引用。',
 }
