@@ -29,15 +29,21 @@ export function followOwnPage(browser: OwnBrowser): {
   release(): void
 } {
   const page = createSnapshotStore<ShownPage | undefined>(undefined)
+  let isClosing = false
   const controls: PageControls = {
     ...browser,
     close: async () => {
       if (!page.getSnapshot()?.url) page.set(undefined)
-      await browser.close()
+      isClosing = true
+      await browser.close().finally(() => {
+        isClosing = false
+      })
     },
-    place: ({ x, y, width, height }) => {
+    place: async ({ x, y, width, height }) => {
+      // Whoever places a page that has just gone gets a new one.
+      if (isClosing) return
       const zoom = outerWidth / innerWidth
-      return browser.bounds({ x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom })
+      await browser.bounds({ x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom })
     },
     // An empty page has nothing to show. Its first address does that.
     show: (visible) => {
