@@ -25,8 +25,10 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, online }: Si
   const [menu, setMenu] = useState<HTMLElement>()
   const [isLeaving, setLeaving] = useState(false)
   const isBusy = note?.kind === 'busy'
-  const isClosed = site.directoryExists === false || site.git?.access === 'other-owner'
-  const state = useOnline({ t, site, online }, isClosed ? undefined : '')
+  const isLost = site.directoryExists === false
+  const isClosed = isLost || site.git?.access === 'other-owner'
+  const isPulling = isBusy && note.say === 'pulling'
+  const state = useOnline({ t, site, online }, isClosed ? undefined : `${isPulling}`)
   const isOurs = runtime.managed && (runtime.status === 'running' || runtime.status === 'starting')
   const isForeign = runtime.status === 'external-running'
   const trouble = troubleOf(t, site)
@@ -44,7 +46,13 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, online }: Si
       detail={
         <>
           {!isClosed && <OnlineLine {...state} />}
-          {trouble && <span className="velquarin-site-trouble">{trouble}</span>}
+          {trouble && !trouble.log && <span className="velquarin-site-trouble">{trouble.words}</span>}
+          {trouble?.log && (
+            <details className="velquarin-site-trouble">
+              <summary>{trouble.words}</summary>
+              {trouble.log}
+            </details>
+          )}
           {root}
         </>
       }
@@ -56,6 +64,20 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, online }: Si
           </Button>
           <PublishButton {...state} />
         </>
+      )}
+      {isLost && (
+        <Button aria-label={named(t('form.choose'), name)} aria-disabled={isBusy} onClick={() => work.add(site)}>
+          {t('form.choose')}
+        </Button>
+      )}
+      {trouble?.log && (
+        <Button
+          aria-label={named(t('way.help'), name)}
+          aria-disabled={isBusy}
+          onClick={() => work.help(id, root, { operation: 'start', message: trouble.words, log: trouble.log })}
+        >
+          {t('way.help')}
+        </Button>
       )}
       <IconButton
         label={named(t('more'), name)}
@@ -71,7 +93,7 @@ export const SiteRow = memo(function SiteRow({ t, site, note, work, online }: Si
           align="end"
           items={[
             ...(isClosed ? [] : publishItems(state)),
-            { id: 'pull', label: t('pull'), disabled: isBusy || site.git?.access !== 'current' },
+            ...(isLost ? [] : [{ id: 'pull', label: t('pull'), disabled: isBusy || site.git?.access !== 'current' }]),
             isOurs
               ? { id: 'stop', label: t('stop'), disabled: isBusy && note.say !== 'starting', separatorBefore: true }
               : { id: 'start', label: t('start'), disabled: isBusy || isClosed || isForeign, separatorBefore: true },
@@ -131,7 +153,7 @@ interface NoteWordsProps {
 }
 
 function NoteWords({ t, note, forget }: NoteWordsProps) {
-  const { kind, say, values, sayMore, words, action } = note
+  const { kind, say, values, sayMore, words, action, help } = note
   return (
     <div className="velquarin-site-note" role={kind === 'refused' ? 'alert' : 'status'}>
       {kind === 'busy' && <Spinner />}
@@ -139,6 +161,7 @@ function NoteWords({ t, note, forget }: NoteWordsProps) {
         {say && t(say, values)} {sayMore && t(sayMore)} {words && t(words)}
       </small>
       {action && <Button onClick={action.run}>{t(action.label)}</Button>}
+      {help && <Button onClick={help}>{t('way.help')}</Button>}
       {kind !== 'busy' && forget && (
         <IconButton label={t('close')} onClick={forget}>
           <X size={15} aria-hidden />
@@ -151,15 +174,21 @@ function NoteWords({ t, note, forget }: NoteWordsProps) {
 const FOLDER_GONE = 'local site folder has gone'
 const NO_EDITOR = 'local site page responded, but the editor plugin is inactive'
 
+interface Trouble {
+  words: string
+  /** What an agent can find the cause in. */
+  log?: string
+}
+
 /** That its preview runs is no news, nor that it doesn't: opening the site starts it, and its visitors look elsewhere. */
-function troubleOf(t: Translate, { runtime, directoryExists, git, recovery }: LocalSite): string | undefined {
-  const { status, message } = runtime
-  if (directoryExists === false) return t('gone')
-  if (git?.access === 'other-owner') return t('other-owner')
+function troubleOf(t: Translate, { runtime, directoryExists, git, recovery }: LocalSite): Trouble | undefined {
+  const { status, message: log = status } = runtime
+  if (directoryExists === false) return { words: t('gone') }
+  if (git?.access === 'other-owner') return { words: t('other-owner') }
   // The note of the recovery says it, with the way out.
   if (status !== 'failed' || recovery) return undefined
   // The folder is back.
-  if (message?.startsWith(FOLDER_GONE)) return undefined
-  const reason = message?.startsWith(NO_EDITOR) && t('configure', { lines: EDITOR_LINES })
-  return [t('state.failed'), reason, message].filter(Boolean).join('\n')
+  if (log.startsWith(FOLDER_GONE)) return undefined
+  const reason = log.startsWith(NO_EDITOR) && t('configure', { lines: EDITOR_LINES })
+  return { words: [t('state.failed'), reason].filter(Boolean).join('\n'), log }
 }

@@ -47,6 +47,7 @@ export interface CloudSite {
 /** Work on a project's packages that the user may confirm. */
 export interface SetupOffer {
   token: string
+  root: string
   projectName: string
   kind: 'install-project-dependencies' | 'install-visual-editor' | 'sync-project-dependencies'
   packageManager?: 'npm' | 'pnpm'

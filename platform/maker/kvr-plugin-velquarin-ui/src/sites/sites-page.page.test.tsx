@@ -8,6 +8,14 @@ import { sites } from './sites-page.tsx'
 import { SitesWork } from './sites-work.ts'
 import { WayOnline } from './way-online.ts'
 
+const workWith = (surroundings = {}) =>
+  new SitesWork('["acme","mei"]', {
+    show: vi.fn(),
+    hide: vi.fn(),
+    save: vi.fn(),
+    askAgent: vi.fn(),
+    ...surroundings,
+  })
 const site = (name: string) => ({ id: name, name, root: `/sites/${name}`, runtime: { status: 'stopped' } })
 
 test('a new site is seen in the list once, from its making on', async () => {
@@ -23,7 +31,7 @@ test('a new site is seen in the list once, from its making on', async () => {
     root.unmount()
     request.mockRestore()
   })
-  const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn(), vi.fn())
+  const work = workWith()
   const { Panel } = sites
   root.render(
     <Panel
@@ -61,7 +69,7 @@ test('a conflict leads to the save also after the page was left, and an interrup
     request.mockRestore()
   })
   const save = vi.fn()
-  const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn(), save)
+  const work = workWith({ save })
   const online = new WayOnline(new SiteSaves({} as PageContext))
   const { Panel } = sites
   const draw = () => root.render(<Panel t={(key: string) => key} close={vi.fn()} work={work} online={online} />)
@@ -101,7 +109,7 @@ test('among many sites of the cloud the wanted one is found by its name', async 
     root.unmount()
     request.mockRestore()
   })
-  const work = new SitesWork('["acme","mei"]', vi.fn(), vi.fn(), vi.fn())
+  const work = workWith()
   root.render(<CloudSitesDialog t={(key: string) => key} work={work} local={[]} close={vi.fn()} />)
   await expect.element(page.getByLabelText('search')).toHaveFocus()
   await userEvent.keyboard('shop 31')

@@ -38,18 +38,18 @@ function workOf(ctx: PageContext, owner: string): Pick<Props, 'work' | 'online'>
   const namespace = 'velquarin-ui.sites'
   const t = ctx.locale.bind(namespace)
   const online = new WayOnline(new SiteSaves(ctx))
-  const work = new SitesWork(
-    owner,
-    (site) => {
+  const work = new SitesWork(owner, {
+    show(site) {
       const Bar = ({ occasion }: { occasion: string }) => (
         <OnlineBar t={t} site={site} online={online} occasion={occasion} />
       )
       const { name, root, url } = site
       return showSite(ctx, { name, root, url, Bar })
     },
-    (root) => hideSite(ctx, root),
-    (site) => online.go(site, 'save'),
-  )
+    hide: (root) => hideSite(ctx, root),
+    save: (site) => online.go(site, 'save'),
+    askAgent: (root, context) => online.saves.askForHelp(root, { ...context, message: t(context.message) }),
+  })
   const pull = async (root: string) => {
     const site = (await listLocalSites()).find((one) => one.root === root)
     ctx.layout.selectPanel('sites')

@@ -17,7 +17,7 @@ function workWith(answer: (wish: Wish) => Partial<SiteAnswer>) {
   vi.useFakeTimers()
   const asked: string[] = []
   const request = vi.spyOn(globalThis, 'fetch').mockImplementation(async (_address, init) => {
-    const wish = JSON.parse(String(init!.body))
+    const wish = init?.body ? JSON.parse(String(init.body)) : { action: 'list' }
     asked.push([wish.action, wish.preflightToken ?? wish.token].filter(Boolean).join(' '))
     return Response.json(answer(wish))
   })
@@ -27,12 +27,13 @@ function workWith(answer: (wish: Wish) => Partial<SiteAnswer>) {
   })
   const show = vi.fn(async () => undefined)
   const hide = vi.fn()
-  const work = new SitesWork('["acme","mei"]', show, hide, vi.fn())
+  const askAgent = vi.fn(async () => undefined)
+  const work = new SitesWork('["acme","mei"]', { show, hide, save: vi.fn(), askAgent })
   const note = async (key = SITE.id) => {
     await vi.advanceTimersByTimeAsync(500)
     return work.notes.getSnapshot()[key]
   }
-  return { work, note, show, hide, asked }
+  return { work, note, show, hide, askAgent, asked }
 }
 
 test('a site that lacks packages gets them, is started and shown, and its newer editor is offered', async () => {
@@ -45,7 +46,12 @@ test('a site that lacks packages gets them, is started and shown, and its newer 
     }
     if (action === 'update-editor') return { status: 'editor-updating' }
     if (action === 'editor-update-progress') return { status: 'editor-updated', installedVersion: '1.1.0' }
-    const setup = { token: 'packages', projectName: 'tea', kind: 'install-project-dependencies' as const }
+    const setup = {
+      token: 'packages',
+      root: SITE.root,
+      projectName: 'tea',
+      kind: 'install-project-dependencies' as const,
+    }
     if (!isInstalled) return { status: 'entry-preflight', state: 'setup', setup }
     if (!preflightToken) return { status: 'entry-preflight', state: 'update', token: 'permit', update }
     return action === 'start'
@@ -71,13 +77,54 @@ test('a site that lacks packages gets them, is started and shown, and its newer 
   expect(await note()).toEqual({ kind: 'told', say: 'editor.updated', values: { installed: '1.1.0' } })
 })
 
-test('what keeps a site closed is told in the words of the host', async () => {
-  const { work, note, show } = workWith(() => ({ status: 'entry-preflight', state: 'blocked', message: '请先登录。' }))
+test('what keeps a site closed is told in the words of the host, and to an agent', async () => {
+  const message = '存在未解决的冲突。'
+  const { work, note, show, askAgent } = workWith(() => ({ status: 'entry-preflight', state: 'blocked', message }))
   work.start(SITE)
-  expect(await note()).toEqual({ kind: 'refused', words: '请先登录。' })
-  work.forget(SITE.id)
+  const refusal = await note()
+  expect(refusal).toMatchObject({ kind: 'refused', words: message })
+  askAgent.mockRejectedValueOnce(new Error('No model.'))
+  refusal!.help!()
+  expect(await note()).toMatchObject({ kind: 'refused', words: 'No model.' })
+  refusal!.help!()
   expect(await note()).toBeUndefined()
+  expect(askAgent).toHaveBeenLastCalledWith(SITE.root, { operation: 'start', message })
   expect(show).not.toHaveBeenCalled()
+})
+
+test('an install that fails says why, and an agent can go on from there', async () => {
+  const setup = {
+    token: 'packages',
+    root: SITE.root,
+    projectName: 'tea',
+    kind: 'install-project-dependencies' as const,
+  }
+  const message = 'The package tea cannot be found.'
+  const { work, note, askAgent } = workWith(({ action }) =>
+    action === 'add' ? { status: 'invalid', setup } : { status: 'install-failed', message },
+  )
+  work.add()
+  ;(await note('add'))!.action!.run()
+  const refusal = await note('add')
+  expect(refusal).toMatchObject({ kind: 'refused', words: message })
+  refusal!.help!()
+  await note('add')
+  expect(askAgent).toHaveBeenCalledExactlyOnceWith(SITE.root, { operation: 'dependencies', message })
+})
+
+test('a folder that is chosen for a site which has lost its own takes its place, unless nothing was chosen', async () => {
+  const lost = { ...SITE, directoryExists: false }
+  let status = 'cancelled'
+  const { work, note, asked } = workWith(({ action }) => (action === 'list' ? { sites: [lost] } : { status }))
+  work.add(lost)
+  await note()
+  status = 'ready'
+  work.add({ ...lost, git: { remoteUrl: '', branch: 'main', access: 'current' } })
+  await note()
+  expect(asked).toEqual(['add', 'add'])
+  work.add(lost)
+  expect(await note()).toBeUndefined()
+  expect(asked.slice(2)).toEqual(['add', 'list', 'remove'])
 })
 
 test('a site that was stopped is shown no longer', async () => {
@@ -109,7 +156,7 @@ test('a new site says how far it is, and can be tried again', async () => {
 
 test('a start says nothing of an editor that the site can’t have, and whoever asks for one hears why', async () => {
   const update = { installedVersion: '1.0.0', latestVersion: '1.1.0', blockedReason: '请手动更新。' }
-  const setup = { token: 'packages', projectName: 'tea', kind: 'sync-project-dependencies' as const }
+  const setup = { token: 'packages', root: SITE.root, projectName: 'tea', kind: 'sync-project-dependencies' as const }
   let isPending = true
   const { work, note } = workWith(({ action, preflightToken }) => {
     if (action === 'install-dependencies') {
@@ -131,13 +178,21 @@ test('a start says nothing of an editor that the site can’t have, and whoever 
 })
 
 test.each([
-  [['astro-not-installed', 'unsupported-package-manager'], 'issue.manager'],
-  [['missing-package-json'], 'issue.project'],
-])('a folder that is no site is told the true reason: %o', async (issues, say) => {
-  const { work, note } = workWith(() => ({ status: 'invalid', issues }))
-  work.add()
-  expect(await note('add')).toEqual({ kind: 'refused', say })
-})
+  [['astro-not-installed', 'unsupported-package-manager'], 'issue.manager', true],
+  [['unsupported-astro-version'], 'issue.framework', true],
+  [['missing-package-json'], 'issue.project', false],
+])(
+  'a folder that is no site is told the true reason, and sent to an agent if that can help: %o',
+  async (issues, say, helped) => {
+    const { work, note, askAgent } = workWith(() => ({ status: 'invalid', root: '/shop', issues }))
+    work.add()
+    const refusal = await note('add')
+    expect(refusal).toMatchObject({ kind: 'refused', say })
+    refusal!.help?.()
+    await note('add')
+    expect(askAgent.mock.calls).toEqual(helped ? [['/shop', { operation: 'dependencies', message: say }]] : [])
+  },
+)
 
 test('a new site that gets no folder says why, and one that has its folder is on its way', async () => {
   const answers: Partial<SiteAnswer>[] = [

@@ -1,4 +1,5 @@
 import { createSnapshotStore } from '@kestrove-ai/kvr-client-store'
+import type { SiteRepairContext } from 'kvr-plugin-velquarin-provider/contracts'
 import {
   accepted,
   askLocalSites,
@@ -6,6 +7,7 @@ import {
   type CloudSite,
   type EditorUpdate,
   type LocalSite,
+  listLocalSites,
   type NewSite,
   type SetupOffer,
   type SiteAnswer,
@@ -27,6 +29,20 @@ export interface Note {
   words?: string
   /** What the user may do about it; named like `say`. */
   action?: { label: string; run: () => void }
+  /** Has an agent look into it. */
+  help?: () => void
+}
+
+/** What the page around does for the sites. */
+interface Surroundings {
+  /** Brings a site to the user's eyes. */
+  show(site: LocalSite): Promise<void>
+  /** Takes it away from there. */
+  hide(root: string): void
+  /** Merges what both sides have. */
+  save(site: LocalSite): void
+  /** Tells an agent what has failed in this folder. The message may be the name of one of the page's texts. */
+  askAgent(root: string, context: SiteRepairContext): Promise<void>
 }
 
 /** What an Astro configuration needs that can't be written for the user. */
@@ -52,26 +68,19 @@ const ISSUES: Record<string, string> = {
   'unsupported-package-manager': 'issue.manager',
 }
 
+/** Of these, nothing can be made. */
+const NO_PROJECT = ['not-directory', 'missing-package-json']
+
 /** All that is under way with the sites of one account. It goes on when the user looks at something else. */
 export class SitesWork {
   /** By the id of the site, or another key for one that has none yet. */
   readonly notes = createSnapshotStore<Notes>({})
   readonly #owner: string
-  readonly #show: (site: LocalSite) => Promise<void>
-  readonly #hide: (root: string) => void
-  readonly #save: (site: LocalSite) => void
+  readonly #page: Surroundings
 
-  /** `show` brings a site to the user's eyes, `hide` takes it away from there, `save` merges what both sides have. */
-  constructor(
-    owner: string,
-    show: (site: LocalSite) => Promise<void>,
-    hide: (root: string) => void,
-    save: (site: LocalSite) => void,
-  ) {
+  constructor(owner: string, page: Surroundings) {
     this.#owner = owner
-    this.#save = save
-    this.#show = show
-    this.#hide = hide
+    this.#page = page
   }
 
   forget(key: string): void {
@@ -96,7 +105,7 @@ export class SitesWork {
   stop({ id, root }: LocalSite): void {
     const stop = async () => {
       await askLocalSites({ action: 'stop', id })
-      this.#hide(root)
+      this.#page.hide(root)
       return undefined
     }
     if (this.#isBusy(id)) stop().catch((error) => this.#tell(id, refusalOf(error)))
@@ -106,7 +115,7 @@ export class SitesWork {
   remove({ id, root }: LocalSite): void {
     void this.#run(id, { say: 'removing' }, async () => {
       await askLocalSites({ action: 'remove', id })
-      this.#hide(root)
+      this.#page.hide(root)
       return undefined
     })
   }
@@ -120,12 +129,26 @@ export class SitesWork {
     })
   }
 
-  /** Asks the user for the folder. */
-  add(): void {
-    void this.#run('add', { say: 'choosing' }, async () => {
-      const { status, issues = [], setup } = await askLocalSites({ action: 'add' })
+  /** Asks the user for the folder, which takes the place of the one that the site has `lost`. */
+  add(lost?: LocalSite): void {
+    const key = lost?.id ?? 'add'
+    void this.#run(key, { say: 'choosing' }, async () => {
+      const { status, issues = [], setup, root } = await askLocalSites({ action: 'add' })
+      if (setup) return this.#noteOf(key, setup, () => void forgetLost(lost).catch(() => undefined))
+      if (status === 'ready') await forgetLost(lost)
       if (status !== 'invalid') return undefined
-      return setup ? this.#noteOf('add', setup) : { kind: 'refused', say: ISSUES[reasonOf(issues)!] }
+      const reason = reasonOf(issues)!
+      const say = ISSUES[reason]
+      if (!root || NO_PROJECT.includes(reason)) return { kind: 'refused', say }
+      return this.#refusal(key, { root, say, operation: 'dependencies' })
+    })
+  }
+
+  /** Has an agent look into what has failed, in a conversation that the user then sees. */
+  help(key: string, root: string, context: SiteRepairContext): void {
+    void this.#run(key, { say: 'way.checking' }, async () => {
+      await this.#page.askAgent(root, context)
+      return undefined
     })
   }
 
@@ -153,7 +176,7 @@ export class SitesWork {
       if ('integrationRoot' in answer) {
         return refused('save', () => {
           this.forget(site.id)
-          this.#save(site)
+          this.#page.save(site)
         })
       }
       const { changed, setup } = accepted(answer)
@@ -236,7 +259,11 @@ export class SitesWork {
 
   #go(site: LocalSite, actions: EntryAction[]): void {
     const say = actions[0] === 'open' ? 'opening' : 'starting'
-    void this.#run(site.id, { say }, () => this.#enter(site, actions))
+    void this.#run(site.id, { say }, () =>
+      this.#enter(site, actions).catch(({ message: words }) =>
+        this.#refusal(site.id, { root: site.root, words, operation: 'start' }),
+      ),
+    )
   }
 
   /** The host first tells how things stand, with a permit. What keeps the site closed ends it all. */
@@ -252,11 +279,15 @@ export class SitesWork {
       }
       const { status, setup, site: found = site, message } = answer
       if (setup) return this.#noteOf(id, setup, () => this.#go(site, actions))
-      if (status === 'open') await this.#show({ ...site, url: found.url })
+      if (status === 'open') await this.#page.show({ ...site, url: found.url })
       else if (status === 'not-running' || status === 'plugin-inactive') return { kind: 'refused', say: status }
       // The site's own state says why.
       else if (status === 'start-failed') return undefined
-      else if (status !== 'ready') return { kind: 'refused', say: message ? undefined : 'changed', words: message }
+      else if (status !== 'ready') {
+        return message
+          ? this.#refusal(id, { root, words: message, operation: 'start' })
+          : { kind: 'refused', say: 'changed' }
+      }
     }
     // Whoever opens a site need not hear why there is nothing new.
     return seen?.update?.offer && this.#noteOfUpdate(id, root, seen.update)
@@ -264,15 +295,20 @@ export class SitesWork {
 
   /** `next` is what the user wanted, before packages were in the way. */
   #noteOf(key: string, offer: SetupOffer, next?: () => void): Note {
-    const { token, kind, projectName, packageManager, runsScript, blockedReason } = offer
-    if (blockedReason) return { kind: 'refused', words: blockedReason }
+    const { token, root, kind, projectName, packageManager, runsScript, blockedReason } = offer
+    const refusal = (words: string) => this.#refusal(key, { root, words, operation: 'dependencies' })
+    if (blockedReason) return refusal(blockedReason)
     const install = () =>
       this.#run(key, { title: projectName, say: runsScript ? 'checking' : 'installing' }, async () => {
-        const { status, message, configurationRequired } = await askLocalSites({
+        const {
+          status,
+          message = '',
+          configurationRequired,
+        } = await askLocalSites({
           action: 'install-dependencies',
           token,
         })
-        if (status !== 'installed') throw new Error(message)
+        if (status !== 'installed') return refusal(message)
         return configurationRequired ? { kind: 'told', say: 'configure', values: { lines: EDITOR_LINES } } : undefined
       }).then(() => this.notes.getSnapshot()[key] || next?.())
     if (runsScript) {
@@ -292,6 +328,12 @@ export class SitesWork {
       ...(kind === 'install-visual-editor' && packageManager === 'pnpm' && { sayMore: 'install.anew' }),
       action: { label: 'install', run: () => void install() },
     }
+  }
+
+  /** One that an agent can look into. */
+  #refusal(key: string, { root, say, words, operation }: Refusal): Note {
+    const help = () => this.help(key, root, { operation, message: words ?? say! })
+    return { kind: 'refused', say, words, help }
   }
 
   #noteOfUpdate(key: string, root: string, update: EditorUpdate): Note {
@@ -317,6 +359,18 @@ export class SitesWork {
       return { kind: 'told', say: 'editor.updated', values: { installed } }
     })
   }
+}
+
+/** The host knows a linked site again by its repository, and any other one only by its folder. */
+async function forgetLost(lost: LocalSite | undefined): Promise<void> {
+  if (!lost || lost.git) return
+  const isLeft = ({ id, directoryExists }: LocalSite) => id === lost.id && directoryExists === false
+  if ((await listLocalSites()).some(isLeft)) await askLocalSites({ action: 'remove', id: lost.id })
+}
+
+interface Refusal extends Pick<Note, 'say' | 'words'> {
+  root: string
+  operation: SiteRepairContext['operation']
 }
 
 /** A missing package is no reason where none can be installed. */
