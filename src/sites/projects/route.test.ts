@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { posixTest } from '../../../tests/posix-test.ts'
-import { writeFiles } from '../../common/test-folder.ts'
+import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { hostWithPage, said } from '../../common/test-page.ts'
 import { LocalSiteCloneConflictError, LocalSiteGitNetworkError, LocalSiteInstallError } from '../errors.ts'
 import type { LocalSitesService } from './local-sites.ts'
@@ -36,6 +36,9 @@ posixTest('a site is added, looked at, started, opened, stopped and removed', as
   const { request, reported, ask } = await page(service, async () => picked)
   expect(await ask('add')).toEqual([200, { status: 'cancelled', sites: [] }])
   expect(await ask('start', { id })).toEqual([404, { error: 'local site not found' }])
+  picked = testFolder()
+  const refusal = { status: 'invalid', root: picked, issues: ['missing-package-json'], sites: [] }
+  expect(await ask('add')).toEqual([200, refusal])
   picked = root
   expect(await ask('add')).toMatchObject([200, { status: 'ready', sites: [{ id, root }] }])
   expect(await said(request('/sites', 'GET'))).toMatchObject([200, { status: 'ready', sites: [{ id }] }])

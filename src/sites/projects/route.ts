@@ -147,7 +147,7 @@ async function add({ sites, pickDirectory }: Parts): Promise<object> {
   const root = await pickDirectory()
   if (root === null) return await withSites(sites, { status: 'cancelled' })
   const { site, ...refusal } = await sites.add(root)
-  return await withSites(sites, site ? { status: 'ready' } : { status: 'invalid', ...refusal })
+  return await withSites(sites, site ? { status: 'ready' } : { status: 'invalid', root, ...refusal })
 }
 
 async function install(token: string, { sites, reportError }: Parts): Promise<object> {
