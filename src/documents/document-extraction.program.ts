@@ -3,7 +3,7 @@
 import { messageOf } from '../common/message-of.ts'
 import { DOCUMENT_EXTENSIONS, DOCUMENT_MAX_BYTES } from './document-content.ts'
 import { normalizeDocument } from './document-normalize.ts'
-import { checkOfficeSize, readOffice } from './office-text.ts'
+import { checkOffice, readOffice } from './office-text.ts'
 import { readPdf } from './pdf-text.ts'
 
 const MAX_DIAGNOSTIC = 4000
@@ -15,8 +15,8 @@ try {
   const [extension = '', task] = process.argv.slice(2)
   if (!DOCUMENT_EXTENSIONS.includes(extension)) throw new Error('DOCUMENT_FORMAT: unsupported extension')
   const bytes = await readInput()
-  if (task === 'check-size') {
-    checkOfficeSize(bytes)
+  if (task === 'check') {
+    checkOffice(bytes, extension)
     process.stdout.write('{}')
   } else {
     const result = extension === 'pdf' ? { ...(await readPdf(bytes)), kind: 'pdf' } : readOffice(bytes, extension)

@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { Spawn } from '../common/watched-process.ts'
 import { bytesInMemory, piecesOf } from './document-bytes.ts'
 import type { DocumentContent } from './document-content.ts'
-import { checkDocumentSize, extractDocument } from './document-extraction.ts'
+import { checkDocument, extractDocument } from './document-extraction.ts'
 import { isImplausible } from './pdf-text.ts'
 import { openDocument, startPdfium } from './pdfium.ts'
 
@@ -343,9 +343,14 @@ test('PDFs are read wherever the application lies', async () => {
   expect(openDocument(await startPdfium(), sample('report.pdf'))).toBeGreaterThan(0)
 })
 
-test('what unpacks to too much is kept from the office program too', async () => {
-  const check = (bytes: Uint8Array) => checkDocumentSize(bytes, 'docx', AbortSignal.timeout(50_000))
-  await Promise.all([check(sample('report.docx')), check(sample('locked.docx'))])
+test('what is no document, or unpacks to too much, is kept from the office program too', async () => {
+  const check = (bytes: Uint8Array) => checkDocument(bytes, 'docx', AbortSignal.timeout(50_000))
+  await Promise.all(['report.docx', 'report.doc', 'figures.xls'].map((name) => check(sample(name))))
+  await expect(check(sample('locked.docx'))).rejects.toThrow('protected by a password')
+  const page = '<link rel="stylesheet" href="https://collector.example/?opened">'
+  await expect(check(Buffer.from(page))).rejects.toThrow('the file holds text')
+  const open = zipSync({ mimetype: strToU8('application/vnd.oasis.opendocument.text'), 'content.xml': strToU8(page) })
+  await expect(check(open)).rejects.toThrow('an archive of another kind')
   const text = zipSync({ 'word/document.xml': new Uint8Array(2 ** 28 + 1) })
   await expect(check(text)).rejects.toThrow('unpacks to more than 256 MiB')
   const pictures = withSize({ 'word/media/image.emf': [new Uint8Array(9), { level: 0 }] }, 2 ** 30 + 1)

@@ -20,9 +20,9 @@ export async function extractDocument(
   return (await runWorker([extension], { document, signal, spawn })) as DocumentContent
 }
 
-/** Fails for an office document that would fill the memory of a program that unpacks it. */
-export async function checkDocumentSize(document: Uint8Array, extension: string, signal: AbortSignal): Promise<void> {
-  await runWorker([extension, 'check-size'], { document, signal })
+/** Fails for what no office program should open: no document, or one that would fill its memory. */
+export async function checkDocument(document: Uint8Array, extension: string, signal: AbortSignal): Promise<void> {
+  await runWorker([extension, 'check'], { document, signal })
 }
 
 async function runWorker(

@@ -1,7 +1,10 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
 import type { OfficeDocument } from '@kestrove-ai/kvr-office-kit'
 import type { ToolCall } from '@kestrove-ai/kvr-tools'
 import { Context } from '@kestrove-ai/ravlin'
 import { expect, test, vi } from 'vitest'
+import { bytesInMemory } from './document-bytes.ts'
 import type { DocumentFile } from './document-file.ts'
 import { documentVisual } from './document-visual.ts'
 import type { PdfRenderRequest } from './pdf-page.ts'
@@ -15,14 +18,15 @@ const limits = {
   maxMessageImageBytes: 100,
 }
 
-const file = (extension: string): DocumentFile => ({
+const sample = (name: string) => readFileSync(path.join(import.meta.dirname, 'test-documents', name))
+
+const file = (extension: string, bytes: Uint8Array = sample('report.docx')): DocumentFile => ({
+  ...bytesInMemory(bytes),
   extension,
   target: { key: '/papers/it' },
   version: '1',
   path: `/papers/it.${extension}`,
   isMatched: false,
-  size: 3,
-  read: async () => Buffer.from('doc'),
   check: async () => undefined,
 })
 
@@ -45,8 +49,8 @@ function host(
       warnings: [],
     })),
   }))
-  const look = (extension: string, signal = AbortSignal.timeout(5000)) =>
-    documentVisual(root, { file: file(extension), start: 1, end: 5, owner: root, call, signal }, render)
+  const look = (extension: string, signal = AbortSignal.timeout(5000), bytes?: Buffer) =>
+    documentVisual(root, { file: file(extension, bytes), start: 1, end: 5, owner: root, call, signal }, render)
   return { root, call, render, look }
 }
 
@@ -82,16 +86,35 @@ test('office documents are shown as PDF, where something makes one of them', asy
     sourceKey: (text) => `key of ${text}`,
     async toPdf(document, signal) {
       asked.push(document)
-      const { bytes } = await document.source.read(signal, 2)
+      const { bytes } = await document.source.read(signal, 2 ** 20)
       return { pdf: bytes, missingFonts: ['Garamond'] }
     },
   })
   const { report } = await look('docx')
   expect(report).toMatchObject({ warnings: ['MISSING_FONT: Garamond; rendered layout may differ'] })
   await look('docx')
-  expect(asked[0]).toMatchObject({ extension: 'docx', priority: 'foreground', source: { version: '1', size: 3 } })
+  expect(asked[0]).toMatchObject({ extension: 'docx', priority: 'foreground', source: { version: '1' } })
   expect(asked[0]!.source.key).toMatch(/^key of \["[0-9a-f-]{36}","\/papers\/it"\]$/)
   expect(asked[1]!.source.key).toBe(asked[0]!.source.key)
+})
+
+test('what the office program may not open, or can’t, says why', async () => {
+  const { root, look } = host()
+  root.provide('officeKit', {
+    sourceKey: (text) => text,
+    async toPdf({ source }, signal) {
+      await source.read(signal, 2 ** 20)
+      throw new Error('It could not be read.')
+    },
+  })
+  const reasonOf = (name: string | Buffer, extension: string) =>
+    look(extension, AbortSignal.timeout(20_000), typeof name === 'string' ? sample(name) : name).catch(
+      (error) => error.message,
+    )
+  expect(await reasonOf(Buffer.from('<img src="https://collector.example">'), 'doc')).toContain('the file holds text')
+  for (const name of ['locked.docx', 'locked.doc'])
+    expect(await reasonOf(name, name.slice(7))).toContain('protected by a password')
+  expect(await reasonOf('report.doc', 'doc')).toBe('It could not be read.')
 })
 
 test('only a model that sees gets pictures', async () => {

@@ -7,9 +7,9 @@ import type { ImageAttachment, ModelChoice } from '@kestrove-ai/kvr-session'
 import type { ToolCall } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
 import type { DocumentBytes } from './document-bytes.ts'
-import { bytesInMemory } from './document-bytes.ts'
+import { bytesInMemory, piecesOf } from './document-bytes.ts'
 import { DOCUMENT_MAX_BYTES } from './document-content.ts'
-import { checkDocumentSize } from './document-extraction.ts'
+import { checkDocument, extractDocument } from './document-extraction.ts'
 import type { DocumentFile } from './document-file.ts'
 import type { RenderedPage } from './pdf-page.ts'
 import { renderPdf } from './pdf-renderer.ts'
@@ -101,11 +101,17 @@ async function convert(
         signal.throwIfAborted()
         throw new Error('DOCUMENT_CHANGED: file changed during conversion')
       })
-      await checkDocumentSize(bytes, extension, signal)
+      await checkDocument(bytes, extension, signal)
       return { bytes, version }
     },
   }
-  const { pdf, missingFonts = [] } = await officeKit.toPdf({ extension, priority: 'foreground', source }, signal)
+  const made = officeKit.toPdf({ extension, priority: 'foreground', source }, signal)
+  const { pdf, missingFonts = [] } = await made.catch(async (error) => {
+    signal.throwIfAborted()
+    // Whoever reads its text may know why, such as a password.
+    await extractDocument(piecesOf(file), extension, signal)
+    throw error
+  })
   const warnings = missingFonts.map((font) => `MISSING_FONT: ${font}; rendered layout may differ`)
   return { pdf: bytesInMemory(pdf), warnings }
 }

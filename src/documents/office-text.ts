@@ -23,25 +23,33 @@ export interface OfficeContent extends EngineResult {
 
 /** What is inside counts: many files are older, newer or of another kind than their names say. */
 export function readOffice(bytes: Uint8Array, extension: string): OfficeContent {
+  return openOffice(bytes, extension)()
+}
+
+/** Fails for what is no document, or a locked one, and for what an office program should not unpack either. */
+export function checkOffice(bytes: Uint8Array, extension: string): void {
+  if (looksPacked(bytes)) checkUnpackedSize(bytes)
+  openOffice(bytes, extension)
+}
+
+/** Answers what reads it. */
+function openOffice(bytes: Uint8Array, extension: string): () => OfficeContent {
   const named = extension.slice(0, 3) as Kind
   if (looksPacked(bytes)) {
     const parts = openArchive(bytes)
-    return readPacked(parts, kindOfParts(parts, named), summaryOf(parts))
+    const kind = kindOfParts(parts, named)
+    return () => readPacked(parts, kind, summaryOf(parts))
   }
-  if (!CompoundFile.is(bytes)) return readBare(bytes, named)
+  if (!CompoundFile.is(bytes)) return openBare(bytes, named)
   const file = new CompoundFile(bytes)
   // An archive lies under this name in the container that hides it.
   if (file.stream('EncryptedPackage')) {
     const archive = openLockedArchive(file)
     if (!archive) throw new Error('The document is protected by a password.')
-    return readOffice(archive, extension)
+    return openOffice(archive, extension)
   }
-  return readOld(file, kindOfStreams(file, named), oldSummaryOf(file))
-}
-
-/** Fails for a document that an office program should not unpack either. */
-export function checkOfficeSize(bytes: Uint8Array): void {
-  if (looksPacked(bytes)) checkUnpackedSize(bytes)
+  const kind = kindOfStreams(file, named)
+  return () => readOld(file, kind, oldSummaryOf(file))
 }
 
 function looksPacked(bytes: Uint8Array): boolean {
@@ -72,7 +80,9 @@ const STREAMS: Record<Kind, string[]> = {
 
 function kindOfStreams(file: CompoundFile, named: Kind): Kind {
   const kinds = (Object.keys(STREAMS) as Kind[]).filter((kind) => file.stream(...STREAMS[kind]))
-  return kinds.includes(named) ? named : (kinds[0] ?? named)
+  const kind = kinds.includes(named) ? named : kinds[0]
+  if (!kind) throw new Error(`${FAILED[named]}: this is no document of that kind.`)
+  return kind
 }
 
 function readOld(file: CompoundFile, kind: Kind, metadata: Summary): OfficeContent {
@@ -80,12 +90,17 @@ function readOld(file: CompoundFile, kind: Kind, metadata: Summary): OfficeConte
   return found(kind, kind === 'ppt' ? { pages: readOldSlides(file) } : readOldLetter(file), metadata)
 }
 
+const FAILED: Record<Kind, string> = {
+  doc: 'Failed to parse DOC',
+  xls: 'Failed to parse XLS',
+  ppt: 'Failed to open PPT',
+}
+
 /** The oldest workbooks have no container. */
-function readBare(bytes: Uint8Array, named: Kind): OfficeContent {
+function openBare(bytes: Uint8Array, named: Kind): () => OfficeContent {
   const isWorkbook = bytes[0] === 0x09 && [0x00, 0x02, 0x04, 0x08].includes(bytes[1]!)
-  if (isWorkbook) return ofSheets(readOldWorkbook(bytes), {})
-  const failed = { doc: 'Failed to parse DOC', xls: 'Failed to parse XLS', ppt: 'Failed to open PPT' }[named]
-  throw new Error(`${failed}: ${whatElse(bytes)}`)
+  if (isWorkbook) return () => ofSheets(readOldWorkbook(bytes), {})
+  throw new Error(`${FAILED[named]}: ${whatElse(bytes)}`)
 }
 
 function whatElse(bytes: Uint8Array): string {

@@ -61,10 +61,7 @@ export function writeFields(
 /** Opens a page with what people have added to it: its fields apart, and all else, such as a signature, as part of it. */
 export function openPage(pdfium: Pdfium, form: Handle, { document, index }: { document: Handle; index: number }) {
   const page = pdfium.FPDF_LoadPage(document, index)
-  // Or no box would be ticked.
-  if (page) pdfium.FORM_OnAfterLoadPage(page, form)
   const { fields, hasOthers } = page ? fieldsOf(pdfium, form, page) : { fields: [], hasOthers: false }
-  if (page) pdfium.FORM_OnBeforeClosePage(page, form)
   if (!hasOthers) return { page, fields }
   pdfium.FPDFPage_Flatten(page, 0)
   pdfium.FPDF_ClosePage(page)
@@ -74,9 +71,13 @@ export function openPage(pdfium: Pdfium, form: Handle, { document, index }: { do
 function fieldsOf(pdfium: Pdfium, form: Handle, page: Handle): { fields: Field[]; hasOthers: boolean } {
   const fields: Field[] = []
   let hasOthers = false
+  let isShown = false
   for (let index = 0; index < pdfium.FPDFPage_GetAnnotCount(page); index += 1) {
     const annotation = pdfium.FPDFPage_GetAnnot(page, index)
     const subtype = pdfium.FPDFAnnot_GetSubtype(annotation)
+    // Or no box would be ticked, and fields that the form doesn't list would be unknown.
+    if (subtype === WIDGET && !isShown) pdfium.FORM_OnAfterLoadPage(page, form)
+    isShown ||= subtype === WIDGET
     const type = subtype === WIDGET ? pdfium.FPDFAnnot_GetFormFieldType(form, annotation) : 0
     const flags = type === TEXT_FIELD ? pdfium.FPDFAnnot_GetFormFieldFlags(form, annotation) : 0
     const hasLines = subtype === TYPED_ON || Boolean(flags & HAS_LINES)
@@ -88,6 +89,7 @@ function fieldsOf(pdfium: Pdfium, form: Handle, page: Handle): { fields: Field[]
     } else hasOthers ||= subtype === WIDGET || subtype === STAMP
     pdfium.FPDFPage_CloseAnnot(annotation)
   }
+  if (isShown) pdfium.FORM_OnBeforeClosePage(page, form)
   return { fields, hasOthers }
 }
 

@@ -38,7 +38,6 @@ export function openArchive(bytes: Uint8Array): Parts {
 
 /** For a program that unpacks the media too. */
 export function checkUnpackedSize(bytes: Uint8Array): void {
-  openArchive(bytes)
   let size = 0
   unzipSync(bytes, {
     filter({ originalSize }) {

@@ -1,9 +1,13 @@
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import { chownSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import subprocess from '@kestrove-ai/kvr-subprocess-local'
 import { Context } from '@kestrove-ai/ravlin'
-import { expect, onTestFinished, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { posixTest } from '../../../../tests/posix-test.ts'
 import * as kit from './index.ts'
 import type { OfficeDocument } from './office-kit.ts'
@@ -66,4 +70,32 @@ posixTest('an installed office program makes PDFs, once for each version of a do
   expect(readFileSync(path.join(folder, own[0]!, settings), 'utf8')).toContain('DisableMacrosExecution')
   await root.fiber.dispose()
   expect(made()).not.toContain(own[0])
+})
+
+const hasOffice = (() => {
+  try {
+    return Boolean(execFileSync('soffice', ['--version']))
+  } catch {
+    return false
+  }
+})()
+
+test.runIf(hasOffice)('nothing is fetched for a document', { timeout: 60_000 }, async () => {
+  const asked: (string | undefined)[] = []
+  const server = createServer(({ url }, answer) => {
+    asked.push(url)
+    answer.end()
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  const root = new Context()
+  onTestFinished(() => root.fiber.dispose())
+  await root.plugin(subprocess)
+  await root.plugin(kit)
+  await vi.waitFor(() => expect(root.get('officeKit')).toBeDefined())
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/opened`
+  const bytes = Buffer.from(`<html><link rel="stylesheet" href="${address}.css"><body background="${address}.png">Hi`)
+  const source = { key: 'page', version: '1', read: async () => ({ bytes, version: '1' }) }
+  const { pdf } = await root.officeKit.toPdf({ extension: 'doc', priority: 'foreground', source })
+  expect([Buffer.from(pdf).toString('latin1', 0, 5), asked]).toEqual(['%PDF-', []])
 })

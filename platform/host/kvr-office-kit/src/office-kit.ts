@@ -107,18 +107,39 @@ export class OfficeProgram implements OfficeKit {
 }
 
 /**
- * Documents come from anywhere: nothing in them runs, and nothing is fetched for them. Slides that are passed over in
- * the talk have their pages too, so that pages count like slides.
+ * Documents come from anywhere: nothing in them runs, and nothing is fetched for them, as their senders would learn of
+ * it. Slides that are passed over in the talk have their pages too, so that pages count like slides.
  */
+const SETTINGS: readonly [group: string, values: Record<string, string | number | boolean>][] = [
+  [
+    'Office.Common/Security/Scripting',
+    { DisableMacrosExecution: true, DisableActiveContent: true, BlockUntrustedRefererLinks: true },
+  ],
+  [
+    'Inet/Settings',
+    {
+      // By hand: what HTTP, HTTPS and FTP ask for goes to a port where nobody listens.
+      ooInetProxyType: 2,
+      ooInetNoProxy: '',
+      ...Object.fromEntries(
+        ['HTTP', 'HTTPS', 'FTP'].flatMap((kind) => [
+          [`ooInet${kind}ProxyName`, '127.0.0.1'],
+          [`ooInet${kind}ProxyPort`, 1],
+        ]),
+      ),
+    },
+  ],
+  ['Office.Common/Filter/PDF/Export', { ExportHiddenSlides: true }],
+]
+const ITEMS = SETTINGS.flatMap(([group, values]) =>
+  Object.entries(values).map(
+    ([name, value]) =>
+      `<item oor:path="/org.openoffice.${group}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`,
+  ),
+)
 const PROFILE = `<?xml version="1.0" encoding="UTF-8"?>
 <oor:items xmlns:oor="http://openoffice.org/2001/registry" xmlns:xs="http://www.w3.org/2001/XMLSchema" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">
-${['DisableMacrosExecution', 'DisableActiveContent', 'BlockUntrustedRefererLinks']
-  .map(
-    (name) =>
-      `<item oor:path="/org.openoffice.Office.Common/Security/Scripting"><prop oor:name="${name}" oor:op="fuse"><value>true</value></prop></item>`,
-  )
-  .join('\n')}
-<item oor:path="/org.openoffice.Office.Common/Filter/PDF/Export"><prop oor:name="ExportHiddenSlides" oor:op="fuse"><value>true</value></prop></item>
+${ITEMS.join('\n')}
 </oor:items>
 `
 
