@@ -15,7 +15,7 @@ export function plainText(markdown: string): string {
 
 /** Code, or what stands between two equal marks. A single one belongs to the text, as in *.tmp and _config.yml. */
 const MARKED =
-  /(?<!`)(`{1,2})([^`\n]{1,300})\1(?!`)|(?<![\w/*])(\*{1,3}|__?)(?=[^\s/*])((?:\*\*|__|(?!\3).){1,300}?)(?<=[^\s/])\3(?![\w/*])/g
+  /(?<!`)(`{1,2})([^`\n]{1,300})\1(?!`)|(?<![\w/*])(\*{1,3}|__?(?!_))(?=[^\s/*])((?:\*\*|__|(?!\*\*|__|\3).){1,300}?)(?<=[^\s/])\3(?![\w/*])/g
 
 function withoutMarks(text: string): string {
   return text.replace(MARKED, (_all, _ticks, code, _mark, words) => code ?? withoutMarks(words))
