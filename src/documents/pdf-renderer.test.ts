@@ -1,13 +1,30 @@
+import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { createServer } from 'node:net'
 import path from 'node:path'
 import type { Page } from 'desktop-webview'
 import { allWindows, app } from 'desktop-webview'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startWebview } from '../common/test-webview.ts'
 import { bytesInMemory } from './document-bytes.ts'
 import type { PdfRenderRequest } from './pdf-page.ts'
 import { renderPdf } from './pdf-renderer.ts'
 
+/** What the browser asks of the user's proxy. */
+const asked: string[] = []
+const proxy = createServer((socket) => {
+  socket.once('data', (line) => asked.push(line.toString().split('\r\n')[0]!)).on('error', () => undefined)
+})
+beforeAll(async () => {
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  const { port } = proxy.address() as AddressInfo
+  for (const name of ['http_proxy', 'https_proxy']) vi.stubEnv(name, `http://127.0.0.1:${port}`)
+})
+afterAll(() => {
+  proxy.close()
+  vi.unstubAllEnvs()
+})
 startWebview()
 beforeAll(() => app.whenReady())
 
@@ -27,6 +44,7 @@ test('pages become pictures of the size that was asked for', async () => {
     ],
   ])
   const png = Buffer.from(drawn[0]!.image!, 'base64')
+  expect(asked).toEqual([])
   expect([png.toString('latin1', 1, 4), png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual(['PNG', 424, 600])
 })
 

@@ -217,6 +217,8 @@ const PREFERENCES = {
   browser: { custom_chrome_frame: false },
   credentials_enable_service: false,
   download_bubble: { partial_view_enabled: false },
+  // It would ask the user's proxy for servers ahead of time, also for those whose pages come from the application.
+  net: { network_prediction_options: 2 },
   profile: { password_manager_enabled: false },
   // Its offer would take the keyboard from a dialog that speaks another language than the browser.
   translate: { enabled: false },
@@ -239,7 +241,7 @@ async function prepareProfile(profile: string) {
 
 /**
  * The browser remembers a place for each window that it has ever opened, although it never sees one twice. Profiles of
- * earlier versions still let it offer translations.
+ * earlier versions still let it offer translations, and ask for servers ahead of time.
  */
 function tidyPreferences(profile: string) {
   const file = preferencesOf(profile)
@@ -247,6 +249,7 @@ function tidyPreferences(profile: string) {
     const preferences = JSON.parse(readFileSync(file, 'utf8'))
     delete preferences.browser.app_window_placement
     preferences.translate = PREFERENCES.translate
+    preferences.net = { ...preferences.net, ...PREFERENCES.net }
     writeFileSync(`${file}.new`, JSON.stringify(preferences), { mode: 0o600 })
     renameSync(`${file}.new`, file)
   } catch {
