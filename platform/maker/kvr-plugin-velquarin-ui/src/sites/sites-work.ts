@@ -147,8 +147,12 @@ export class SitesWork {
   /** Has an agent look into what has failed, in a conversation that the user then sees. */
   help(key: string, root: string, context: SiteRepairContext): void {
     void this.#run(key, { say: 'way.checking' }, async () => {
-      await this.#page.askAgent(root, context)
-      return undefined
+      try {
+        await this.#page.askAgent(root, context)
+        return undefined
+      } catch (error) {
+        return { ...refusalOf(error), help: () => this.help(key, root, context) }
+      }
     })
   }
 

@@ -197,6 +197,19 @@ test('whoever leaves at an invitation has nothing uploaded, and goes on from the
   for (const action of ['join', 'authorize', 'upload']) expect(asked(action)).toHaveLength(1)
 })
 
+test('a folder that came back from a backup goes on once its user has looked at it', async () => {
+  const { online, asked } = show({
+    status: { status: 'error', message: '项目目录已被替换，请重新检查。' },
+    'same-folder': { state: { phase: 'saved' } },
+    save: save('saved'),
+  })
+  online.go(SITE, 'save')
+  await expect.element(dialog).toHaveTextContent('Continue only if it holds the same site.')
+  expect(asked('same-folder')).toEqual([])
+  await press('Continue anyway')
+  await expect.element(dialog).toHaveTextContent('Saved to the cloud.')
+})
+
 test('a site gets into the cloud by its own name, and what is refused there is asked for again', async () => {
   const local = { phase: 'local', authorized: false, service: { active: true } }
   const member = { ...local, phase: 'repository', username: 'mei', authorized: true }
