@@ -31,13 +31,19 @@ interface DocumentPlace {
   filePath: string
   /** Where relative paths begin. */
   cwd?: string
+  /** The file that the user was asked about, where he was. */
+  allowed?: string
   signal: AbortSignal
 }
 
 export async function openDocument(fs: FileSystem, place: DocumentPlace): Promise<DocumentFile> {
-  const { filePath, cwd, signal } = place
+  const { filePath, cwd, allowed, signal } = place
   const extension = documentExtension(filePath)
   let target = await fs.resolve(filePath, { cwd, signal })
+  // A link on the way may lead elsewhere by now.
+  if (allowed !== undefined && target.key !== allowed) {
+    throw new Error('DOCUMENT_CHANGED: file changed during reading; restart without cursor')
+  }
   let info = await fs.stat(target, signal)
   const match = info ? undefined : await matchSpaces(fs, place)
   if (match) {
@@ -76,15 +82,28 @@ function trueExtension(extension: string, start: Uint8Array): string {
   return begins('\xd0\xcf\x11\xe0') ? 'doc' : extension
 }
 
-/** Names may have spaces that look like any other, and that no keyboard types. */
+/**
+ * Names may have spaces that look like any other, and that no keyboard types. The user was asked about the path as it
+ * was given, so it leads only to a file that looks the same there, or to one about which nobody needs to be asked.
+ */
 async function matchSpaces(fs: FileSystem, { filePath, cwd, signal }: DocumentPlace): Promise<FileTarget | undefined> {
   // Models also write them as they stand in program texts.
-  const wanted = filePath.replace(/\\u(00a0|202f)/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
-  const { dirname, basename } = isWindowsPath(wanted, cwd) ? path.win32 : path.posix
-  const folder = await fs.resolve(dirname(wanted), { cwd, signal })
+  const decode = (text: string) =>
+    text.replace(/\\u(00a0|202f)/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+  const rules = isWindowsPath(decode(filePath), cwd) ? path.win32 : path.posix
+  // On Windows such a text is a folder, which a ".." behind it would leave only before it becomes a space.
+  const given = rules.normalize(filePath)
+  const wanted = decode(given)
+  let place = rules.dirname(wanted)
+  if (place !== rules.dirname(given)) {
+    // Said relative to the working directory, it can't lead out of there.
+    if (cwd !== undefined) place = rules.relative(cwd, rules.resolve(cwd, place)) || '.'
+    if (cwd === undefined || rules.isAbsolute(place)) return undefined
+  }
+  const folder = await fs.resolve(place, { cwd, signal })
   if ((await fs.stat(folder, signal))?.type !== 'directory') return undefined
   const plain = (name: string) => name.replace(/[\u00a0\u202f]/g, ' ')
-  const name = plain(basename(wanted))
+  const name = plain(rules.basename(wanted))
   const entries = await fs.list(folder, signal)
   const [match, ...others] = entries.filter((entry) => entry.type === 'file' && plain(entry.name) === name)
   if (others.length) {

@@ -138,7 +138,12 @@ async function read(ctx: Context, { cache, calls, input, call: toolCall }: Reque
   return await calls.run(owner, toolCall.signal, async (call) => {
     const { signal } = call
     const cwd = agent && (await ctx.workingDirectory.ensure(agent, signal))
-    const file = await openDocument(ctx.fs, { filePath: input.file_path, cwd, signal })
+    const file = await openDocument(ctx.fs, {
+      filePath: input.file_path,
+      cwd,
+      allowed: toolCall.allowed?.detail,
+      signal,
+    })
     const answer = isVisual
       ? await look(ctx, { file, input, owner, call, toolCall })
       : await readOn(cache, { file, cursor, owner, call })
