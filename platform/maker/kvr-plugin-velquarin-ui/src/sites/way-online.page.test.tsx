@@ -197,6 +197,18 @@ test('whoever leaves at an invitation has nothing uploaded, and goes on from the
   for (const action of ['join', 'authorize', 'upload']) expect(asked(action)).toHaveLength(1)
 })
 
+test('a project with a repository that the cloud can’t take is one for an agent', async () => {
+  const message = '项目已有 Git 远端地址，请先核对仓库关联。'
+  const { online, asked } = show({
+    status: { state: { phase: 'local' } },
+    'check-service': { status: 'error', message },
+    repair: { status: 'accepted' },
+  })
+  online.go(SITE, 'save')
+  await press('Let AI look into it')
+  await vi.waitFor(() => expect(asked('repair')).toMatchObject([{ context: { operation: 'cloud-setup', message } }]))
+})
+
 test('a folder that came back from a backup goes on once its user has looked at it', async () => {
   const { online, asked } = show({
     status: { status: 'error', message: '项目目录已被替换，请重新检查。' },
