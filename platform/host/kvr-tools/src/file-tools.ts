@@ -6,12 +6,16 @@ import { permissionToChange, permissionToRead, placeToChange, readablePath, writ
 import type { SeenFile } from './seen-files.ts'
 import { SeenFiles } from './seen-files.ts'
 import { encode } from './text-encoding.ts'
-import { readTextFile, versionOf, writeWhole } from './text-file.ts'
+import { NoText, readTextFile, versionOf, writeWhole } from './text-file.ts'
 import type { Tool, ToolCall } from './tool.ts'
 import { defineTool } from './tool.ts'
 
 const MAX_LINES = 2_000
 const MAX_CHARACTERS = 60_000
+
+/** Has a tool of its own, where the application has one. */
+const DOCUMENT = /\.(pdf|docx?|xlsx?|pptx?)$/i
+const DOCUMENT_READER = 'document_read'
 
 const file = {
   type: 'string',
@@ -19,13 +23,15 @@ const file = {
   description: 'Path of the file, relative to the working directory or absolute.',
 } as const
 
-interface Done extends SeenFile {
+interface Done {
   text: string
+  /** What the agent knows now. */
+  seen?: SeenFile
 }
 
 const output: Tool<any, Done>['output'] = {
   render: ({ text }) => [{ type: 'text', text }],
-  record: ({ file, version }): SeenFile => ({ file, version }),
+  record: ({ seen }) => seen,
 }
 
 export function fileTools(ctx: Context): Tool[] {
@@ -44,7 +50,14 @@ export function fileTools(ctx: Context): Tool[] {
       presentCall: ({ path, offset: line }) => ({ title: 'Read file', kind: 'read', locations: [{ path, line }] }),
       execute: async ({ path, limit = MAX_LINES, offset = 1 }, call) => {
         const target = await readablePath(ctx, call, path)
-        const { text, bytes, encoding } = await readTextFile(target)
+        const found = await readTextFile(target).catch((error) => {
+          // No failure for the user, as the agent goes on with the other tool.
+          const isKnown = DOCUMENT.test(target) && call.toolSet.get(DOCUMENT_READER, call.agent)
+          if (error instanceof NoText && isKnown) return undefined
+          throw error
+        })
+        if (!found) return { text: `${target} is a document and was not read: read it with ${DOCUMENT_READER}.` }
+        const { text, bytes, encoding } = found
         const now = { file: target, version: versionOf(bytes) }
         const notes: string[] = []
         if (offset > 1 && seen.isOther(call.agent, now))
@@ -53,7 +66,7 @@ export function fileTools(ctx: Context): Tool[] {
           notes.push('[The encoding of this file is unknown: "\ufffd" stands for what cannot be read.]')
         seen.note(call.agent, now)
         const lines = excerpt(text, Math.max(1, offset), Math.min(Math.max(1, limit), MAX_LINES))
-        return { ...now, text: [...notes, lines].join('\n') }
+        return { seen: now, text: [...notes, lines].join('\n') }
       },
     }),
     defineTool({
@@ -66,7 +79,7 @@ export function fileTools(ctx: Context): Tool[] {
       presentCall: ({ path }) => ({ title: 'Write file', kind: 'edit', locations: [{ path }] }),
       execute: async (input, call) => {
         const done = await change(ctx, seen, { call, file: input.path, rewrite: replacing(input), isWhole: true })
-        return { ...done, text: `Wrote ${done.file}.` }
+        return { seen: done, text: `Wrote ${done.file}.` }
       },
     }),
     defineTool({
@@ -84,7 +97,7 @@ export function fileTools(ctx: Context): Tool[] {
       presentCall: ({ path }) => ({ title: 'Edit file', kind: 'edit', locations: [{ path }] }),
       execute: async (input, call) => {
         const done = await change(ctx, seen, { call, file: input.path, rewrite: editing(input) })
-        return { ...done, text: `Changed ${done.file}.` }
+        return { seen: done, text: `Changed ${done.file}.` }
       },
     }),
   ]

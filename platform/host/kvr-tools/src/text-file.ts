@@ -12,15 +12,18 @@ export interface TextFile {
   encoding: TextEncoding
 }
 
+/** It is there, but nothing for a tool that reads texts. */
+export class NoText extends Error {}
+
 export async function readTextFile(target: string): Promise<TextFile> {
   const info = await stat(target)
   // Reading a pipe or a device may never end.
   if (!info.isFile()) throw new Error(`${target} is not a file.`)
   if (info.size > MAX_FILE_BYTES)
-    throw new Error(`${target} is too large for this tool. Use the shell for the part that you need.`)
+    throw new NoText(`${target} is too large for this tool. Use the shell for the part that you need.`)
   const bytes = await readFile(target)
   const encoding = encodingOf(bytes)
-  if (!encoding) throw new Error(`${target} is not a text file.`)
+  if (!encoding) throw new NoText(`${target} is not a text file.`)
   return { text: decode(bytes, encoding), bytes, encoding }
 }
 

@@ -85,6 +85,13 @@ test('files are written, read in pieces and changed where they are meant to be',
   writeFileSync(file, Buffer.from([1, 0, 2]))
   expect(await run('read', { path: file })).toContain('is not a text file')
   expect(await run('read', { path: 'none' })).toContain('FAILED ENOENT')
+  writeFileSync(path.join(folder, 'offer.docx'), Buffer.from([1, 0, 2]))
+  expect(await run('read', { path: 'offer.docx' })).toMatch(/^FAILED .* is not a text file/)
+  const reader = { name: 'document_read', description: '', parameters: {}, output: textOutput, execute: () => '' }
+  onTestFinished(root.tools.register(reader))
+  expect(await run('read', { path: 'offer.docx' })).toMatch(/offer.docx is a document .* read it with document_read\.$/)
+  expect(await run('write', { path: 'offer.docx', content: '' })).toContain('you have not read it')
+  expect(await run('read', { path: 'none.docx' })).toContain('FAILED ENOENT')
 })
 
 posixTest('no path of the folder leads out of it unseen, and nothing outside is used without the user', async () => {
