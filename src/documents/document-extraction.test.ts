@@ -317,11 +317,21 @@ function withSize(parts: Zippable, size: number): Buffer {
   return bytes
 }
 
+/** A page with a drawing that contains itself twice. */
+const endless = drawn('/X Do ')
+  .toString()
+  .replace('/Resources<<', '/Resources<</XObject<</X 6 0 R>>')
+  .replace(
+    'trailer',
+    '6 0 obj<</Subtype/Form/BBox[0 0 9 9]/Length 12/Resources<</XObject<</X 6 0 R>>>>>>stream\n/X Do /X Do endstream endobj\ntrailer',
+  )
+
 test.each<[string, Uint8Array | undefined, string]>([
   ['locked.pdf', undefined, 'protected by a password'],
   ['locked.docx', undefined, 'protected by a password'],
   ['locked.doc', undefined, 'protected by a password'],
   ['report.pdf', sample('report.pdf').subarray(0, 20_000), 'damaged or not a PDF'],
+  ['endless.pdf', Buffer.from(endless), 'takes too much memory'],
   ['report.docx', sample('report.docx').subarray(0, 4000), 'invalid zip data'],
   ['talk.ppt', sample('talk.ppt').subarray(0, 100_000), 'Failed to open PPT'],
   ['figures.xls', Buffer.from('Port,Ships'), 'Failed to parse XLS: the file holds text'],

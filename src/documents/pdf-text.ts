@@ -34,6 +34,15 @@ const PASSWORD = 4
 /** The text, the tables that are marked or drawn, and what else can be seen on each page. */
 export async function readPdf(bytes: Uint8Array): Promise<EngineResult> {
   const pdfium = await startPdfium()
+  try {
+    return readPages(pdfium, bytes)
+  } catch (error) {
+    if (!(error instanceof WebAssembly.RuntimeError)) throw error
+    throw new Error('The document is damaged, or reading it takes too much memory.')
+  }
+}
+
+function readPages(pdfium: Pdfium, bytes: Uint8Array): EngineResult {
   const document = openDocument(pdfium, bytes)
   if (!document) {
     throw new Error(

@@ -1,14 +1,19 @@
 import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
+import { setFlagsFromString } from 'node:v8'
 import type { WrappedPdfiumModule } from '@embedpdf/pdfium'
 import { init } from '@embedpdf/pdfium'
 
 export type Pdfium = WrappedPdfiumModule
 
+/** In pieces of 64 KiB, 512 MiB: maps need hundreds, and a drawing that contains itself takes all that it can get. */
+const MOST_MEMORY = 8192
+
 /** Handles of the engine: addresses in its memory, 0 for nothing. */
 export type Handle = number
 
 export async function startPdfium(): Promise<Pdfium> {
+  setFlagsFromString(`--wasm-max-mem-pages=${MOST_MEMORY}`)
   const program = createRequire(import.meta.url).resolve('@embedpdf/pdfium/pdfium.wasm')
   // Its own guess is the path of the script, and it aborts over letters there that Latin-1 lacks.
   const pdfium = await init({ wasmBinary: await readFile(program), thisProgram: 'pdfium' })
