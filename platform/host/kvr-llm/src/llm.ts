@@ -210,7 +210,8 @@ export class EndpointLlm implements Llm {
 
   #learntOf({ baseUrl }: Endpoint, model: string): LearntOfModel {
     const name = JSON.stringify([baseUrl, model])
-    const learnt = this.#learnt.get(name) ?? new LearntOfModel()
+    const known = this.#learnt.get(name)
+    const learnt = known && !known.isOld ? known : new LearntOfModel(known)
     this.#learnt.set(name, learnt)
     return learnt
   }

@@ -21,18 +21,31 @@ import { shorten } from './shorten-conversation.ts'
  * months, which no model reads, and each start would send it whole to find that out.
  */
 const MOST_ROOM = 4 * 1024 * 1024
+/** So many refusals in a row are taken at their word. */
+const MOST_TRUSTED = 2
+
+/** How long a model is taken for what it was: behind the same name a server may have another one by then. */
+const LEARNT_MS = 60 * 60 * 1000
 
 /** What a model has turned out to want or to refuse while it was used. */
 export class LearntOfModel {
+  readonly #began = Date.now()
   /** It has answered since the start. */
-  answers = false
+  answers: boolean
   forms: RequestForms = USUAL_FORMS
   /** By attachment id. */
   readonly refusedImages = new Set<string>()
   /** How long a conversation can be, by its id: what one was refused for need not be its length. */
-  readonly rooms = new Map<string | undefined, number>()
-  /** The last time it failed until it was asked without tools, which may have been chance. */
-  mayBeToolless = false
+  readonly rooms: Map<string | undefined, number>
+
+  constructor({ answers = false, rooms = new Map() }: Partial<LearntOfModel> = {}) {
+    this.answers = answers
+    this.rooms = rooms
+  }
+
+  get isOld(): boolean {
+    return Date.now() - this.#began > LEARNT_MS
+  }
 }
 
 /** What a request shows of its conversation, and who follows it. */
@@ -92,47 +105,71 @@ async function broken({ refusal }: BrokenAnswer, target: Target, { model, signal
 /** Asks in another way when the endpoint refuses a part of the request, in whatever words. */
 async function ask(target: Target, request: LlmRequest, sight: Sight): Promise<Choices> {
   const { learnt, answered, hasMoved } = sight
-  const tried = new Set<string>()
-  const isNew = (way: Way) => !tried.has(bodyOf(request, way))
+  const asked = new Set<string>()
+  const isNew = (way: Way) => !asked.has(bodyOf(request, way))
+  const open = (body: string, mostFaults: number) =>
+    askUntilAnswered(target, body, { request, answered, isKnown: learnt.answers, hasMoved, mostFaults })
   let way: Way = {
     forms: learnt.forms,
     images: new Map([...sight.images].filter(([id]) => !learnt.refusedImages.has(id))),
     room: learnt.rooms.get(request.sessionId) ?? MOST_ROOM,
   }
-  /** The last way that somebody has asked for, and the first words against it that nobody knows. */
+  /** The last way that somebody has asked for. */
   let known = way
-  let unknown: Refusal | undefined
-  let refusal: Refusal | undefined
+  let first: Refusal | undefined
+  let isGreeted = false
   let mostFaults = 2
   for (;;) {
     const body = bodyOf(request, way)
-    tried.add(body)
-    const asking = { request, answered, isKnown: learnt.answers, hasMoved, mostFaults }
-    const opened = await askUntilAnswered(target, body, asking)
+    asked.add(body)
+    const opened = await open(body, mostFaults)
     if ('choices' in opened) {
-      learn(learnt, { request, sight, way, known, refusal })
+      learn(learnt, { request, sight, way, known })
       return opened.choices
     }
-    refusal = opened.refusal
+    const { refusal } = opened
+    first ??= refusal
     const wanted = isAboutRequest(refusal) ? waysAskedFor(refusal, way, request).find(isNew) : undefined
-    if (wanted) {
+    if (wanted && (isGreeted || (asked.size <= MOST_TRUSTED && !isPassing(refusal)))) {
       way = wanted
-      known = wanted
-      continue
-    }
-    unknown ??= refusal
-    const plainer = isRiddle(refusal) ? plainerWays(known, way, request).find(isNew) : undefined
-    if (plainer) {
-      way = plainer
-      mostFaults = 1
-    } else if (isPassing(refusal) && refusal.status && mostFaults < Number.POSITIVE_INFINITY) {
-      // It was busy after all.
-      way = known
-      mostFaults = Number.POSITIVE_INFINITY
+      known = way
+    } else if (!isGreeted && (wanted || isRiddle(refusal))) {
+      const stream = await streamOfGreeting(way.forms.stream, async (form) => {
+        const greeted = await open(greeting(request, form), 1)
+        if (!('choices' in greeted)) return false
+        for await (const _ of greeted.choices) break
+        return true
+      })
+      if (stream) {
+        // The same once more: it may have been chance.
+        isGreeted = true
+        mostFaults = 1
+        way = { ...way, forms: { ...way.forms, stream } }
+        known = way
+      } else if (isPassing(refusal) && refusal.status) {
+        mostFaults = Number.POSITIVE_INFINITY
+      } else break
     } else {
-      throw await refusalError(unknown, { target, model: request.model.model, signal: request.signal })
+      const plainer = isRiddle(refusal) ? plainerWays(known, way, request).find(isNew) : undefined
+      if (!plainer) break
+      way = plainer
     }
   }
+  throw await refusalError(first, { target, model: request.model.model, signal: request.signal })
+}
+
+/**
+ * How the endpoint answers a mere greeting; nothing where it doesn't, as with an account that has to be paid: then no
+ * other request would help either.
+ */
+async function streamOfGreeting(
+  usual: RequestForms['stream'],
+  isAnswered: (form: RequestForms['stream']) => Promise<boolean>,
+): Promise<RequestForms['stream'] | undefined> {
+  const other = usual === 'asked' ? 'never' : 'asked'
+  if (await isAnswered(usual)) return usual
+  if (!(await isAnswered(other))) return undefined
+  return (await isAnswered(usual)) ? usual : other
 }
 
 interface Success {
@@ -140,19 +177,14 @@ interface Success {
   sight: Sight
   way: Way
   known: Way
-  /** What was said against the way before. */
-  refusal: Refusal | undefined
 }
 
 /** Keeps what has led to an answer, and tells what the model doesn't get. */
-function learn(learnt: LearntOfModel, { request, sight, way, known, refusal }: Success): void {
+function learn(learnt: LearntOfModel, { request, sight, way, known }: Success): void {
   const { messages, sessionId, tools } = request
   const { forms, images, room } = way
   learnt.answers = true
-  // A server that has failed may have got over it by itself.
-  const isChance = (refusal?.status ?? 0) >= 500 && forms.tools !== learnt.forms.tools && !/tool/i.test(refusal!.text)
-  learnt.forms = isChance && !learnt.mayBeToolless ? { ...forms, tools: learnt.forms.tools } : forms
-  learnt.mayBeToolless = isChance
+  learnt.forms = forms
   if (room < MOST_ROOM) learnt.rooms.set(sessionId, room)
   // Where more than the images was changed, that may have been enough.
   if (forms === known.forms && room === known.room) {
@@ -185,6 +217,11 @@ function bodyOf(request: LlmRequest, { forms, images, room }: Way): string {
     reasoning_effort: forms.effort === 'named' ? reasoningEffort : undefined,
     stream: forms.stream === 'asked' ? true : undefined,
   })
+}
+
+function greeting({ model }: LlmRequest, stream: RequestForms['stream']): string {
+  const messages = [{ role: 'user', content: 'Hello!' }]
+  return JSON.stringify({ model: model.model, messages, stream: stream === 'asked' ? true : undefined })
 }
 
 function described(tool: LlmTool, { schemas }: RequestForms): LlmTool {

@@ -38,13 +38,15 @@ export function* plainerWays(way: Way, last: Way, { messages }: LlmRequest): Gen
   const forms = plainForms(way.forms)
   // Many models see no images. Sent again and again, one of them would block the conversation for good.
   const images = new Map<string, string>()
+  // Some look at one picture only.
+  yield { ...way, images: new Map([...way.images].slice(0, 1)) }
   yield { ...way, images }
   yield { ...way, forms }
   yield { ...way, images, forms }
   const isLong = sizeOf(shorten(messages, last.room)) > SHORT
   if (isLong) yield* shorter({ ...way, images, room: last.room }, messages)
   yield { ...way, images, forms: { ...forms, tools: 'told' } }
-  const plainest: Way = { ...way, images, forms: { ...forms, tools: 'never', stream: 'never' } }
+  const plainest: Way = { ...way, images, forms: { ...forms, tools: 'never' } }
   yield plainest
   if (isLong) yield* shorter({ ...plainest, room: last.room }, messages)
 }

@@ -15,9 +15,9 @@ const FORMS = {
   system: ['system', 'user'],
   /** What stands in the place of words where an answer is nothing but calls. */
   silence: ['null', 'empty', 'words'],
+  stream: ['asked', 'never'],
   /** "told" are the calls that were made: as words, while new ones are still possible. */
   tools: ['offered', 'told', 'never'],
-  stream: ['asked', 'never'],
 } as const
 
 type Field = keyof typeof FORMS
@@ -36,12 +36,12 @@ const NAMES: Record<Field, RegExp> = {
   resultNames: /\bname\b/i,
   system: /\bsystem\b/i,
   silence: /\bcontent\b|\bempty\b/i,
-  tools: /tool|function/i,
   stream: /\bstream/i,
+  tools: /tool|function/i,
 }
 
 const FIELDS = Object.keys(FORMS) as Field[]
-const COSTLY: readonly Field[] = ['images', 'tools', 'stream']
+const COSTLY: readonly Field[] = ['images', 'stream', 'tools']
 
 export const USUAL_FORMS = Object.fromEntries(FIELDS.map((field) => [field, FORMS[field][0]])) as RequestForms
 

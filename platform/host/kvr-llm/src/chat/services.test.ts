@@ -211,7 +211,7 @@ const error = (words: string, more = {}) => JSON.stringify({ error: { message: w
 const event = (data: string) => `event: error\ndata: ${data}\n\n`
 const beginning = 'data: {"choices":[{"delta":{"role":"assistant","content":""}}]}\n\n'
 
-/** What services refuse with, and what their user reads, once the plainest request has had no better answer. */
+/** What services refuse with, and what their user reads, once a mere greeting has had no better answer. */
 const REFUSALS: [shape: string, Played, words: string | RegExp][] = [
   ['a list', { status: 400, body: `[${error('No such tool.')}]` }, 'answered with the status 400: No such tool.'],
   ['a bare object', { status: 400, body: '{"object":"error","message":"No such tool."}' }, 'status 400: No such tool.'],
@@ -284,11 +284,10 @@ test.each([...REFUSALS.map((row) => [...row, false] as const), ...LAST_WORDS.map
     )
     expect(found).toMatch(words)
     if (isLast) expect(server.requests).toHaveLength(1)
-    else
-      expect(server.requests.at(-1)!.body).toEqual({
-        model: 'small',
-        messages: [{ role: 'user', content: 'Hi.\n\nWhy?' }],
-      })
+    else {
+      expect(server.requests.length).toBeLessThan(5)
+      expect(server.requests.at(-1)!.body).toEqual({ model: 'small', messages: [{ role: 'user', content: 'Hello!' }] })
+    }
   },
 )
 
@@ -417,6 +416,16 @@ const TEMPERS: [temper: string, objects: (body: any) => boolean, refusal: Played
     { status: 400, body: 'KeyError: 17' },
   ],
   ['sends no streams', ({ stream }) => stream, { status: 422, body: '{"code":"E-1203"}' }],
+  [
+    'uses its tools in no stream',
+    ({ stream, tools }) => stream && tools,
+    { status: 500, body: error('Cannot use tools with stream') },
+  ],
+  [
+    'looks at one picture only',
+    ({ messages }) => JSON.stringify(messages).split('image_url"').length > 3,
+    { status: 400, body: error('At most 1 image(s) may be provided in one prompt.') },
+  ],
 ]
 
 test.each(TEMPERS)('a service that %s is understood once', async (_, objects, refusal) => {
@@ -424,22 +433,44 @@ test.each(TEMPERS)('a service that %s is understood once', async (_, objects, re
     objects(body) ? refusal : { body: stream({ content: 'So.' }) },
   )
   root.provide('attachments', { read: async () => Buffer.from('cat') } as never)
-  const conversation = [...made, shown]
-  for (let time = 0; time < 2; time += 1) {
-    expect((await ask(root, conversation, { tools, reasoningEffort: 'low' })).content()).toEqual([text('So.')])
-  }
-  const answered = server.requests.filter(({ body }) => !objects(body))
-  expect(answered).toHaveLength(2)
-  expect(server.requests.at(-2)).toBe(answered[0])
+  const other = createUserMessage({
+    content: [{ type: 'image', attachment: { ...image, attachmentId: '2' } }],
+    source: { kind: 'user' },
+  })
+  const more = { tools, reasoningEffort: 'low' }
+  expect((await ask(root, [...made, other, shown], more)).content()).toEqual([text('So.')])
+  const asked = server.requests.length
+  expect((await ask(root, [...made, other, shown], more)).content()).toEqual([text('So.')])
+  expect(server.requests).toHaveLength(asked + 1)
+  const { body } = server.requests.at(-1)!
+  expect(body.tools !== undefined).toBe(!objects({ ...body, tools: body.tools ?? tools }))
 })
 
-test('a service that fails for a moment keeps its tools', async () => {
+test.each([
+  [4, 500, 'Oops.'],
+  [3, 500, 'stream disconnected before the function had ended'],
+  [1, 400, 'Requests rate limit exceeded, please try again later.'],
+])('%s failures with the status %s "%s" take nothing from a conversation', async (most, status, words) => {
   const { root, server } = await startWith(() =>
-    server.requests.length < 5 ? { status: 500, body: error('Oops.') } : { body: stream({ content: 'So.' }) },
+    server.requests.length > most ? { body: stream({ content: 'So.' }) } : { status, body: error(words) },
   )
-  await ask(root, made, { tools })
+  root.provide('attachments', { read: async () => Buffer.from('cat') } as never)
+  await ask(root, [...made, shown], { tools })
+  expect(server.requests.at(-1)!.body).toEqual(server.requests[0]!.body)
+})
+
+test('a model is tried with everything again after a while: its server may have got another one', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { root, server } = await startWith(({ body }) =>
+    body.tools && server.requests.length === 1
+      ? { status: 400, body: error('small:2b does not support tools') }
+      : { body: stream({ content: 'So.' }) },
+  )
+  await ask(root, [question], { tools })
   expect(server.requests.at(-1)!.body.tools).toBeUndefined()
-  await ask(root, made, { tools })
+  vi.setSystemTime(Date.now() + 2 * 3_600_000)
+  await ask(root, [question], { tools })
   expect(server.requests.at(-1)!.body.tools).toHaveLength(1)
 })
 
