@@ -332,6 +332,7 @@ test.each<[string, Uint8Array | undefined, string]>([
   ['locked.doc', undefined, 'protected by a password'],
   ['report.pdf', sample('report.pdf').subarray(0, 20_000), 'damaged or not a PDF'],
   ['endless.pdf', Buffer.from(endless), 'takes too much memory'],
+  ['circle.pdf', Buffer.from(drawn('').toString().replace('Kids[3 0 R]', 'Kids[2 0 R]')), 'none of its pages'],
   ['report.docx', sample('report.docx').subarray(0, 4000), 'invalid zip data'],
   ['talk.ppt', sample('talk.ppt').subarray(0, 100_000), 'Failed to open PPT'],
   ['figures.xls', Buffer.from('Port,Ships'), 'Failed to parse XLS: the file holds text'],

@@ -63,13 +63,14 @@ function readPages(pdfium: Pdfium, bytes: Uint8Array): EngineResult {
   const isTagged = Boolean(pdfium.FPDFCatalog_IsTagged(document))
   const hasTables = count <= MAX_PAGES_WITH_TABLES
   const pagesWithColumns: number[] = []
+  const unreadPages: number[] = []
   if (!hasTables) {
     processingWarnings.push({ source: 'pdf', message: 'The document is too long for its tables to be listed.' })
   }
   for (let pageNumber = 1; pageNumber <= count; pageNumber += 1) {
     const { page, fields } = openPage(pdfium, form, { document, index: pageNumber - 1 })
     if (!page) {
-      processingWarnings.push({ source: 'pdf', message: `Page ${pageNumber} could not be read.` })
+      unreadPages.push(pageNumber)
       pages.push({ pageNumber, content: '' })
       continue
     }
@@ -102,12 +103,25 @@ function readPages(pdfium: Pdfium, bytes: Uint8Array): EngineResult {
     pdfium.FPDFText_ClosePage(pageText)
     pdfium.FPDF_ClosePage(page)
   }
+  // Its list of pages may lead in a circle.
+  if (count && unreadPages.length === count) throw new Error('The document is damaged: none of its pages can be read.')
+  if (unreadPages.length) {
+    processingWarnings.push({ source: 'pdf', message: `Pages that could not be read: ${ranges(unreadPages)}.` })
+  }
   if (pagesWithColumns.length) {
-    const message = `Texts in columns, as of a table without lines, are listed as running text: page ${pagesWithColumns.join(', ')}. Use view=visual to see which belong together.`
+    const message = `Texts in columns, as of a table without lines, are listed as running text: page ${ranges(pagesWithColumns)}. Use view=visual to see which belong together.`
     processingWarnings.push({ source: 'pdf', message })
   }
   const metadata = { ...describe(pdfium, document), pageCount: count, format, pages: { pages: looks } }
   return { content: pages.map((page) => page.content).join('\n\n'), pages, tables, processingWarnings, metadata }
+}
+
+/** Numbers that follow each other are told by the first and the last. */
+function ranges(numbers: readonly number[]): string {
+  const all = new Set(numbers)
+  const firsts = numbers.filter((number) => !all.has(number - 1))
+  const lasts = numbers.filter((number) => !all.has(number + 1))
+  return firsts.map((first, index) => (first === lasts[index] ? first : `${first}–${lasts[index]}`)).join(', ')
 }
 
 /** Whether a font seems to say something else than its signs show. */
