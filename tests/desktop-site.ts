@@ -50,7 +50,7 @@ export async function startWithSite(environment: NodeJS.ProcessEnv = {}) {
     await last.healthy()
     return { desktop: last, says: saysIn(last) }
   }
-  return { desktop, restart, services, cloud, root, site, told, says: saysIn(desktop) }
+  return { desktop, ask, restart, services, cloud, root, site, told, says: saysIn(desktop) }
 }
 
 /** Waits until the page says so. */

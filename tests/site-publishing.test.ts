@@ -1,10 +1,9 @@
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { setTimeout } from 'node:timers/promises'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { gitIn } from '../src/sites/git/test-git.ts'
-import { type Desktop, hasScreen, press } from './desktop.ts'
+import { type Desktop, hasScreen, patience, press } from './desktop.ts'
 import { startWithSite } from './desktop-site.ts'
 
 /** For visitors at home, in place of those abroad: their site needs no domain. */
@@ -19,9 +18,7 @@ async function publishAtHome(desktop: Desktop, says: (words: string) => Promise<
   await says('Building the website.')
 }
 
-/** The host believes only in what it has seen begin, and looks every five seconds. */
 async function finishBuild(told: string[]): Promise<void> {
-  await setTimeout(6000)
   const [build] = /http\S+\//.exec(told.findLast((line) => line.includes('is being built'))!)!
   await fetch(`${build}SUCCESS`)
 }
@@ -33,8 +30,15 @@ test.runIf(hasScreen)(
     onTestFinished(() => void endpoint.close())
     endpoint.answer(() => ({ text: ['新增首页'] }))
     const model = { KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }
-    const { desktop, root, told, says } = await startWithSite(model)
+    const { desktop, ask, root, told, says } = await startWithSite(model)
+    /** The host believes only in the end of what it has seen begin. */
+    const isSeen = () =>
+      vi.waitFor(async () => {
+        const { task } = await ask('/api/astro-visual-editor/repo', { action: 'publish-status', root, target: 'CN' })
+        expect(task.message).toMatch(/^正在/)
+      }, patience)
     await publishAtHome(desktop, says)
+    await isSeen()
     await finishBuild(told)
     await says('Your website is online.')
     await press(desktop, 'Close', '[role="dialog"]')
@@ -45,6 +49,7 @@ test.runIf(hasScreen)(
     await press(desktop, 'Save and publish: tea')
     await says('Building the website.')
     expect(await desktop.run(({ page }) => page()!.runScript(`!document.querySelector('[role="dialog"]')`))).toBe(true)
+    await isSeen()
     await finishBuild(told)
     await says('Published here')
     expect(gitIn(root)('log', '-1', '--format=%s %D')).toMatch(/^新增首页 HEAD -> master, origin\/master/)
