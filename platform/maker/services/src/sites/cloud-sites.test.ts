@@ -1,6 +1,8 @@
 import { execFile } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { get as httpGet } from 'node:http'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
@@ -131,6 +133,42 @@ test('a site gets a repository, its people, their code, and is built', async () 
   accounts.sessions.close(identity.token)
   expect(await git('ls-remote', site.repoUrl)).toMatch('Authentication failed')
 })
+
+test('a site is built by its own script, and served by its name', async () => {
+  const { sites, url, identity, openTold } = await start()
+  const site = await sites.createRepository('tea-shop', 'Tea')
+  const login = (await siteGitCredential({ protocol: 'https', host: new URL(site.repoUrl).host }, identity))!
+  await sites.joinRepository(site.id, login.username)
+  expect(await (await openTold()).text()).toContain('已加入“Tea”')
+
+  const git = await gitWith(url, login)
+  const copy = path.join(temporaryFolder(), 'copy')
+  await git('clone', site.repoUrl, copy)
+  const build = `node -e "fs.mkdirSync('dist'), fs.writeFileSync('dist/index.html', 'Green tea')"`
+  const lock = { name: 'tea', lockfileVersion: 3, packages: { '': { name: 'tea' } } }
+  writeFileSync(path.join(copy, 'package.json'), JSON.stringify({ name: 'tea', scripts: { build } }))
+  writeFileSync(path.join(copy, 'package-lock.json'), JSON.stringify(lock))
+  await git('-C', copy, 'add', '.')
+  await git('-C', copy, 'commit', '--message=Start')
+  await git('-C', copy, 'push')
+  await sites.triggerBuild(site.siteId, await git('-C', copy, 'rev-parse', 'HEAD'), 'CN')
+  const address = await vi.waitFor(
+    async () => {
+      const [built] = await sites.listSites()
+      expect(built!.cnStatus).toBe('SUCCESS')
+      return new URL(built!.cnPreviewUrl!)
+    },
+    { timeout: 30_000 },
+  )
+  expect(address.hostname).toBe('tea-shop.cn.localhost')
+  const get = async (page: string) => {
+    const request = httpGet(new URL(page, url), { headers: { host: address.host } })
+    const [answer] = await once(request, 'response')
+    return [answer.statusCode, (await answer.toArray()).join('')]
+  }
+  expect(await get('/')).toEqual([200, 'Green tea'])
+  expect(await get('/..%2f..%2f..%2fsites.json')).toEqual([404, ''])
+}, 40_000)
 
 test('sites keep their addresses over a restart, and each organisation has its own', async () => {
   const folder = temporaryFolder()
