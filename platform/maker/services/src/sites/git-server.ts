@@ -1,8 +1,8 @@
 import { execFile, spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { createServer, type Server } from 'node:https'
-import { devNull, tmpdir } from 'node:os'
+import { devNull } from 'node:os'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { getCACertificates } from 'node:tls'
@@ -15,8 +15,8 @@ export interface GitLogin {
 }
 
 export interface GitServerOptions {
-  /** Where the repositories are; in a folder that goes with the server without one. */
-  folder?: string
+  /** Where the repositories are. */
+  folder: string
   /** The status with which a request ends before it reaches the repository; nothing lets it in. */
   gate(repository: string, login: GitLogin | undefined): 401 | 403 | 404 | undefined
   /** Whether somebody has ended the request on purpose. */
@@ -37,7 +37,7 @@ export class GitServer {
 
   constructor(options: GitServerOptions) {
     this.#options = options
-    this.#folder = options.folder ?? mkdtempSync(path.join(tmpdir(), 'velquarin-git-'))
+    this.#folder = options.folder
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 })
     // The key is never written down: each start has a certificate of its own.
     const certificate = localCertificate()
@@ -60,7 +60,6 @@ export class GitServer {
     const closed = new Promise((resolve) => this.#server.close(resolve))
     this.#server.closeAllConnections()
     await closed
-    if (!this.#options.folder) rmSync(this.#folder, { recursive: true, force: true })
   }
 
   /** A new repository with one file that says what it is for. */
