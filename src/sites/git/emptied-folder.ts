@@ -39,7 +39,7 @@ export async function refillEmptied(root: string, run: RunGit): Promise<boolean>
     const missing = files.map((file) => ({ file, isInFrom: false, isInTo: true }))
     await putInPlace(root, unpacked, missing, async ({ file }) => !(await occupiedPlace(root, file)))
     await forget()
-    await run(['update-index', '-q', '--refresh'], { mayDiffer: true })
+    await run(['update-index', '--refresh'], { mayDiffer: true })
     return true
   })
 }

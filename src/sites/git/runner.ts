@@ -1,7 +1,5 @@
 import path from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
-import { messageOf } from '../../common/message-of.ts'
 import { abortError, unlessAborted } from '../../common/unless-aborted.ts'
 import {
   LocalSiteGitOutputLimitError,
@@ -16,6 +14,7 @@ import type { LocalSiteGitRuntime } from '../site.ts'
 import { noteLeftLocks } from './change-folder.ts'
 import { SITE_GIT_CREDENTIAL_ARGS, SITE_GIT_MANNERS, siteGitEnvironment } from './credentials.ts'
 import { siteGitFailure } from './failures.ts'
+import { onceIndexIsFree } from './held-index.ts'
 import { watchProgress } from './progress.ts'
 import { maskTrace, prepareTrace } from './trace.ts'
 import { driveTransaction, hasAnswered, type RefTransaction } from './transaction.ts'
@@ -106,25 +105,12 @@ interface GitCommand {
 
 /** They take the index before they do anything else. */
 const TAKE_INDEX = ['add', 'read-tree', 'reset', 'update-index']
-const INDEX_HELD = /index\.lock': File exists/
 
-/** An editor that asks for the status over and over holds the index for a moment each time. */
 async function runOnceFree(command: GitCommand): Promise<string> {
-  const waitsFrom = performance.now()
-  for (;;) {
-    try {
-      return await run(command)
-    } catch (failure) {
-      const isHeld = TAKE_INDEX.includes(gitCommandLabel(command.args)) && INDEX_HELD.test(messageOf(failure))
-      if (!isHeld || performance.now() - waitsFrom > LOOK_MS) throw failure
-      await delay(PAUSE_MS, undefined, { signal: command.options.signal })
-    }
-  }
+  const { args, options } = command
+  if (!TAKE_INDEX.includes(gitCommandLabel(args))) return await run(command)
+  return await onceIndexIsFree(() => run(command), options.signal)
 }
-
-/** For longer Git holds the index only while it changes it. */
-const LOOK_MS = 2_000
-const PAUSE_MS = 20
 
 async function run(command: GitCommand): Promise<string> {
   const { args, cwd, options } = command

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { moveOver } from 'durable-files'
 import { LocalSiteGitProcessActiveError, LocalSiteGitTransactionAbortedError } from '../errors.ts'
 import { configFlag, identityArgs } from './config.ts'
+import { onceIndexIsFree } from './held-index.ts'
 import { refuse } from './refuse.ts'
 import { type Ground, SAVE_NOTE } from './refused-saves.ts'
 import { writeJournal } from './save-journal.ts'
@@ -48,7 +49,7 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
   const { run, branch } = repository.subject
   const { snapshot, ground, message, committed } = commit
   const lockPath = `${repository.indexPath}.lock`
-  const lock = await open(lockPath, 'wx')
+  const lock = await onceIndexIsFree(() => open(lockPath, 'wx'))
   let removeJournal: (() => Promise<void>) | undefined
   let isPrepared = false
   try {

@@ -59,7 +59,7 @@ export async function moveToTree(workTree: WorkTree, trees: Trees, settle: () =>
     try {
       await putInPlace(root, unpacked, changes)
       await run(['read-tree', '-i', '-m', trees.from, trees.to])
-      await run(['update-index', '-q', '--refresh'], { mayDiffer: true })
+      await run(['update-index', '--refresh'], { mayDiffer: true })
       await settle()
     } catch (failure) {
       // Git may still be at work there.
