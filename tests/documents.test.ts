@@ -29,6 +29,7 @@ test('an agent reads papers, looks at their pages and hands over a file, which o
   const read = (name: string, more = {}) => ({
     calls: [{ name: 'document_read', input: { file_path: `${papers}/${name}`, ...more } }],
   })
+  endpoint.titles.push('Papers')
   endpoint.reply(
     read('figures.xlsx'),
     read('talk.pptx', { view: 'visual', start_page: 2 }),
