@@ -48,24 +48,24 @@ export function GlobalMemorySettings({ t, api, busy, restarting, run }: GroupPro
       current = await api.readGlobalMemory()
       if (current === kept.current) await api.writeGlobalMemory(draft)
     })
-    if (saved && current !== kept.current) {
-      keep(current)
-      setOther(current)
-      return
-    }
-    if (saved) setState('saved')
-    // A memory that can't even be read any more, as one that somebody has made too long, can't be saved by another try.
-    else
+    if (!saved) {
+      // One that can't even be read any more, as somebody has made it too long, can't be saved by another try either.
       await api.readGlobalMemory().then(
         () => setState('not-saved'),
         () => setState('unreadable'),
       )
-    if (saved) {
-      kept.current = draft
-      unsaved.set(null)
+      return
     }
+    if (current !== kept.current) {
+      keep(current)
+      setOther(current)
+      return
+    }
+    setState('saved')
+    kept.current = draft
+    unsaved.set(null)
     // The button has nothing to save now, and would take the focus with it.
-    if (saved) field.current?.focus({ preventScroll: true })
+    field.current?.focus({ preventScroll: true })
   }
 
   const keep = (text: string) => {
