@@ -27,7 +27,7 @@ export function keepOrigin(origin: string, profile: string): void {
   }
 }
 
-const recordIn = (profile: string) => path.join(profile, 'application-origin')
+const recordIn = (profile: string) => path.join(profile, 'own-origin')
 
 function lastOrigin(profile: string): string | undefined {
   try {
