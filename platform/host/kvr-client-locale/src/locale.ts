@@ -37,7 +37,11 @@ export function createLocale(initial: Language): Locale & { show(language: Langu
   function find(namespace: string, key: string): string | undefined {
     const dictionaries = registered.get(namespace) ?? []
     return [language.getSnapshot(), 'en' as const]
-      .flatMap((name) => dictionaries.map((dictionary) => printed(name, dictionary[name]?.[key])))
+      .flatMap((name) =>
+        dictionaries.map(({ [name]: texts = {} }) =>
+          Object.hasOwn(texts, key) ? printed(name, texts[key]!) : undefined,
+        ),
+      )
       .find((text) => text !== undefined)
   }
 
@@ -84,6 +88,6 @@ function sentencesIn(dictionaries: readonly Dictionaries[]): string[] {
 }
 
 /** French sets spaces beside some marks, and no line may end at them. */
-function printed(language: Language, text: string | undefined): string | undefined {
-  return language === 'fr' ? text?.replace(/(?<=«) | (?=[»?!:;])/g, '\u00a0') : text
+function printed(language: Language, text: string): string {
+  return language === 'fr' ? text.replace(/(?<=«) | (?=[»?!:;])/g, '\u00a0') : text
 }

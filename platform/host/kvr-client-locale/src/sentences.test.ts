@@ -34,6 +34,7 @@ test.each<[Language, string, string]>([
   ['de', GONE, String.raw`Der Ordner "\\server\a b" existiert nicht.`],
   ['fr', 'a : b broke off its answer.', 'a : b a interrompu sa réponse.'],
   ['zh', 'A plugin says something else.', 'A plugin says something else.'],
+  ['zh', 'constructor', 'constructor'],
 ])('in %s: %s', (language, said, text) => {
   expect(speak(language)(said)).toBe(text)
 })
