@@ -2,7 +2,7 @@ import { equationText } from './equation.ts'
 import type { Parts, Relation } from './parts.ts'
 import { parsePart } from './parts.ts'
 import { withSignFonts } from './sign-fonts.ts'
-import { withPlace } from './small-signs.ts'
+import { placeAt, withPlace } from './small-signs.ts'
 import type { XmlNode } from './xml.ts'
 import { attributeOf, childOf, childrenOf, elementsIn, textOf } from './xml.ts'
 
@@ -23,8 +23,7 @@ function lineOf(paragraph: XmlNode): string {
     const text = Array.from(elementsIn(child, 't'), textOf).join('')
     const fontOf = (letters: 'latin' | 'sym') => attributeOf(childOf(child, 'rPr', letters) ?? child, 'typeface')
     const height = Number.parseFloat(attributeOf(childOf(child, 'rPr') ?? child, 'baseline') ?? '0')
-    const place = height > 0 ? 'above' : height < 0 ? 'below' : undefined
-    return withPlace(withSignFonts(text, fontOf('latin'), fontOf('sym')), place)
+    return withPlace(withSignFonts(text, fontOf('latin'), fontOf('sym')), placeAt(height))
   })
   return pieces.join('')
 }

@@ -327,9 +327,10 @@ test('the sign of a font on an old slide is what it shows', () => {
   // A centred paragraph with a tab, then words in the first font, and a sign and a word whose signs have the second.
   const paragraph = bytes([8, 4], [0, 2], [0x100800, 4], [1, 2], [1, 2], [100, 2], [0, 2])
   const words = bytes([3, 4], [0x50001, 4], [1, 2], [0, 2], [0xff, 4])
-  const sign = bytes([5, 4], [0x830000, 4], [0, 2], [1, 2], [12, 2])
-  const looks = Buffer.concat([paragraph, words, sign])
-  expect(withSlideSigns('at \uf0b3 75', looks, ['Arial', 'Symbol'])).toBe('at ≥ 75')
+  const sign = bytes([4, 4], [0x830000, 4], [0, 2], [1, 2], [12, 2])
+  const raised = bytes([2, 4], [0x80000, 4], [30, 2])
+  const looks = Buffer.concat([paragraph, words, sign, raised])
+  expect(withSlideSigns('at \uf0b3 753', looks, ['Arial', 'Symbol'])).toBe('at ≥ 75³')
 })
 
 const md5 = (bytes: Uint8Array) => createHash('md5').update(bytes).digest()

@@ -1,6 +1,7 @@
 import type { Instruction } from './old-letter-formats.ts'
 import { formatsIn, lastBefore } from './old-letter-formats.ts'
 import { isSignFont, signOf } from './sign-fonts.ts'
+import type { Place } from './small-signs.ts'
 import { withPlace } from './small-signs.ts'
 
 /** These say of letters that they stand for a sign of a font, and which font they have. */
@@ -22,7 +23,7 @@ interface Run {
   font?: string
   more?: number
   isDeleted?: boolean
-  place?: 'above' | 'below'
+  place?: Place
 }
 
 /** Answers for a place in the file what shows there, where letters alone don't tell. */

@@ -1,4 +1,5 @@
 import { withSignFonts } from './sign-fonts.ts'
+import { placeAt, withPlace } from './small-signs.ts'
 
 /** What can be said of a paragraph before its tabs and behind them, by its bits. Each has two bytes, a colour four. */
 const BEFORE_TABS = [0xf, 0x10, 0x20, 0x20, 0x40, 0x80, 0x100, 0x400, 0x800, 0x1000, 0x2000, 0x4000, 0x8000]
@@ -10,7 +11,9 @@ const STYLE = 0x3fff
 const FONT = 0x10000
 const BEFORE_SIGN_FONT = [STYLE, FONT, 0x200000, 0x400000]
 const SIGN_FONT = 0x800000
-const BEHIND_SIGN_FONT = [0x20000, 0x40000, 0x40000, 0x80000]
+/** By how much they are raised comes last. */
+const HEIGHT = 0x80000
+const BEHIND_SIGN_FONT = [0x20000, 0x40000, 0x40000, HEIGHT]
 
 /** What a text of an old presentation shows. How it looks says which fonts its letters have. */
 export function withSlideSigns(text: string, looks: Buffer, fonts: readonly string[]): string {
@@ -33,8 +36,9 @@ export function withSlideSigns(text: string, looks: Buffer, fonts: readonly stri
       said & bit && place + 2 <= looks.length ? fonts[looks.readUInt16LE(place)] : undefined
     const font = fontAt(FONT, at + bytesOf(said, [STYLE]))
     at += bytesOf(said, BEFORE_SIGN_FONT)
-    shown += withSignFonts(text.slice(start, end), font, fontAt(SIGN_FONT, at))
+    const signs = withSignFonts(text.slice(start, end), font, fontAt(SIGN_FONT, at))
     at += bytesOf(said, [SIGN_FONT, ...BEHIND_SIGN_FONT])
+    shown += withPlace(signs, placeAt(said & HEIGHT && at <= looks.length ? looks.readInt16LE(at - 2) : 0))
     start = end
   }
   return shown + text.slice(start)

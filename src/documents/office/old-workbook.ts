@@ -5,6 +5,8 @@ import { openOldWorkbook } from './excel-password.ts'
 import { Grid } from './grid.ts'
 import { NumberFormats } from './shown-number.ts'
 import { withSigns } from './sign-fonts.ts'
+import type { Place } from './small-signs.ts'
+import { withPlace } from './small-signs.ts'
 import type { Sheet } from './workbook.ts'
 
 /** What the records of a workbook tell, by their numbers. */
@@ -54,6 +56,8 @@ const ERRORS: Readonly<Record<number, string>> = {
 
 /** What begins, where it is one. */
 const CHART = 0x20
+/** Where the letters of a font stand. */
+const PLACES: readonly (Place | undefined)[] = [undefined, 'above', 'below']
 
 /** All sheets of a workbook from before 2007, each as it shows its cells. */
 export function readOldWorkbook(file: CompoundFile | Uint8Array): Sheet[] {
@@ -74,7 +78,7 @@ class OldWorkbook {
   readonly #numbers = new NumberFormats()
   /** The number format of each style of cells. */
   readonly #styles: number[] = []
-  readonly #fonts: string[] = []
+  readonly #fonts: { name: string; place?: Place }[] = []
   /** The number of the font of each style of cells. */
   readonly #styleFonts: number[] = []
   #texts: MarkedText[] = []
@@ -118,7 +122,7 @@ class OldWorkbook {
     else if (type === RECORD.format)
       this.#numbers.define(this.#formatId(data.readUInt16LE(0)), this.#longText(data, 2, !this.#isUnicode))
     else if (type === RECORD.olderFormat) this.#numbers.define(this.#formatId(), this.#longText(data, 0, true))
-    else if (type === RECORD.font) this.#fonts.push(this.#shortText(data, 14))
+    else if (type === RECORD.font) this.#fonts.push({ name: this.#shortText(data, 14), place: PLACES[data[8]!] })
     else if (type === RECORD.style) {
       this.#styles.push(data.readUInt16LE(2))
       this.#styleFonts.push(data.readUInt16LE(0))
@@ -190,14 +194,12 @@ class OldWorkbook {
   /** What a text shows in a cell of this style. */
   #signsIn({ text, marks }: MarkedText = { text: '', marks: [] }, style: number): string {
     const runs = [{ start: 0, font: this.#styleFonts[style] ?? 0 }, ...marks]
-    return (
-      runs
-        // There is no font with the number 4.
-        .map(({ start, font }, index) =>
-          withSigns(text.slice(start, runs[index + 1]?.start), this.#fonts[font > 4 ? font - 1 : font]),
-        )
-        .join('')
-    )
+    const shown = runs.map(({ start, font }, index) => {
+      // There is no font with the number 4.
+      const { name, place } = this.#fonts[font > 4 ? font - 1 : font] ?? {}
+      return withPlace(withSigns(text.slice(start, runs[index + 1]?.start), name), place)
+    })
+    return shown.join('')
   }
 
   /**
