@@ -325,7 +325,7 @@ test('the sign of a font on an old slide is what it shows', () => {
       }),
     )
   // A centred paragraph with a tab, then words in the first font, and a sign and a word whose signs have the second.
-  const paragraph = bytes([8, 4], [0, 2], [0x100800, 4], [1, 2], [1, 2], [100, 2], [0, 2])
+  const paragraph = bytes([9, 4], [0, 2], [0x100800, 4], [1, 2], [1, 2], [100, 2], [0, 2])
   const words = bytes([3, 4], [0x50001, 4], [1, 2], [0, 2], [0xff, 4])
   const sign = bytes([4, 4], [0x830000, 4], [0, 2], [1, 2], [12, 2])
   const raised = bytes([2, 4], [0x80000, 4], [30, 2])
