@@ -1,14 +1,16 @@
 import { countsOf, listedCommit } from './answers.ts'
 import { refuse } from './refuse.ts'
-import { LONGEST_PAUSE_MS } from './runner.ts'
+import { LONGEST_PAUSE_MS, type LocalSiteGitRunOptions } from './runner.ts'
 import { commitId, type SiteSaveSubject } from './save-repository.ts'
 
 /** The site's branch in the cloud, and what this copy remembers of it. */
 export class CloudBranch {
   readonly trackingRef: string
   readonly #context: SiteSaveSubject
+  readonly #asItGetsOn: Pick<LocalSiteGitRunOptions, 'idleTimeoutMs' | 'advanced'>
 
   constructor(context: SiteSaveSubject) {
+    this.#asItGetsOn = { idleTimeoutMs: LONGEST_PAUSE_MS, advanced: context.advanced }
     this.trackingRef = `refs/remotes/origin/${context.branch}`
     this.#context = context
   }
@@ -16,13 +18,14 @@ export class CloudBranch {
   /** Without a "+" before it, `what` is never taken from a branch that was rewritten. */
   async fetch(what: string, interactive = false): Promise<void> {
     const { run, remoteUrl } = this.#context
-    await run(['fetch', '--recurse-submodules=no', '--no-tags', remoteUrl, what], { interactive })
+    const fetch = ['fetch', '--progress', '--recurse-submodules=no', '--no-tags', remoteUrl, what]
+    await run(fetch, { interactive, ...this.#asItGetsOn })
   }
 
   async push(commitSha: string): Promise<void> {
-    const { run, remoteUrl, branch, advanced } = this.#context
+    const { run, remoteUrl, branch } = this.#context
     const push = ['push', '--progress', '--recurse-submodules=no', remoteUrl, `${commitSha}:refs/heads/${branch}`]
-    await run(push, { idleTimeoutMs: LONGEST_PAUSE_MS, advanced })
+    await run(push, this.#asItGetsOn)
   }
 
   /** As the cloud itself says. */

@@ -89,7 +89,7 @@ export function gitCommandLabel(args: readonly string[]): string {
 }
 
 const GIT_COMMAND_TIMEOUT_MS = 300_000
-/** Of an upload, which may take as long as it gets on. */
+/** Of whatever goes to the cloud or comes from there: it may take as long as it gets on. */
 export const LONGEST_PAUSE_MS = GIT_COMMAND_TIMEOUT_MS
 const GIT_OUTPUT_TAIL_BYTES = 64 * 1024
 const GIT_COMPLETE_OUTPUT_BYTES = 16 * 1024 * 1024

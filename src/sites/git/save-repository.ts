@@ -24,7 +24,7 @@ export interface SiteSaveSubject {
   run: (args: string[], options?: SiteSaveRunOptions) => Promise<string>
   /** Fails when the site may no longer be saved. */
   assertMayWrite: () => Promise<void>
-  /** Is called as long as an upload gets on, however long that takes. */
+  /** Is called as long as an upload or a download gets on, however long that takes. */
   advanced?: () => void
 }
 

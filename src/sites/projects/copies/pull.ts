@@ -11,7 +11,7 @@ import { duringChange } from '../../git/change-folder.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from '../../git/credentials.ts'
 import { refillEmptied } from '../../git/emptied-folder.ts'
 import { fastForward } from '../../git/fast-forward.ts'
-import { type LocalSiteGitRunOptions, runLocalSiteGit } from '../../git/runner.ts'
+import { LONGEST_PAUSE_MS, type LocalSiteGitRunOptions, runLocalSiteGit } from '../../git/runner.ts'
 import { assertLocalSiteGitWorkflow, type LocalSiteGitStatus } from '../../git/status.ts'
 import { readGitDir } from '../../git/unfinished-operation.ts'
 import type { ProjectHolds } from '../../holds.ts'
@@ -189,10 +189,15 @@ export class Pulls {
     }
     await assertLocalSiteGitWorkflow(this.#base.git(), root, 'pull')
     const { git } = await this.#registry.subject(root)
-    const fetch = ['-C', root, 'fetch', '--recurse-submodules=no', 'origin', `refs/heads/${git.branch}`]
+    const ref = `refs/heads/${git.branch}`
+    const fetch = ['-C', root, 'fetch', '--progress', '--recurse-submodules=no', 'origin', ref]
     const gitDir = await readGitDir(run)
     await duringChange(gitDir, async () => {
-      await this.runRemoteGit(fetch, root, remoteUrl, options)
+      await this.runRemoteGit(fetch, root, remoteUrl, {
+        idleTimeoutMs: LONGEST_PAUSE_MS,
+        ...options,
+        confirmExit: true,
+      })
       await fastForward({ root, gitDir, run }, 'FETCH_HEAD')
     })
   }
