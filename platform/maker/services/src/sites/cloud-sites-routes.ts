@@ -30,6 +30,8 @@ export async function cloudSites({ server, store, accounts, tell, release, url }
     meetsFault: (request, response) => server.meetsFault(request, response),
   })
   release(() => git.close())
+  const end = new AbortController()
+  release(() => end.abort())
   const sites = new CloudSites(store, git)
   const logins = new GitLogins(accounts)
   // Copies on this machine know the repositories by their whole address.
@@ -77,7 +79,7 @@ export async function cloudSites({ server, store, accounts, tell, release, url }
     const { commit, target } = await read(call, shape)
     const build = await sites.build(site, target, commit)
     tell(`${site.repoName} is being built for ${target}. To have it fail, open ${url()}/builds/${build.id}/FAILURE`)
-    void make(site, build)
+    await make(site, build)
     return receiptOf(build)
   })
   on('POST git-login', async (call) => {
@@ -115,23 +117,28 @@ export async function cloudSites({ server, store, accounts, tell, release, url }
     return path.join(folder, 'published', site.siteId, target)
   }
 
-  /** What has no packages is published by the time alone. */
-  async function make(site: Site, { id, commit, target }: Build): Promise<void> {
-    const project = path.join(work, id)
-    let status: 'SUCCESS' | 'FAILURE' = 'SUCCESS'
-    try {
-      await git.checkOut(repositoryOf(site), commit, project)
-      if (!existsSync(path.join(project, 'package.json'))) return
-      sites.decide(id, 'BUILDING')
-      await Promise.all([buildSite(project, filesOf(site, target), `${url()}/registry/`), setTimeout(SEEN_MS)])
-    } catch (cause) {
-      status = 'FAILURE'
-      tell(`${site.repoName} could not be built: ${(cause as Error).message}`)
-    } finally {
-      rmSync(project, { recursive: true, force: true, maxRetries: 5 })
-    }
-    // Somebody may have had it fail meanwhile.
-    if (site.builds.find((build) => build.id === id)?.decided === 'BUILDING') sites.decide(id, status)
+  /** Has the site's own script build it. What has none is published by the time alone. */
+  async function make(site: Site, build: Build): Promise<void> {
+    const project = path.join(work, build.id)
+    const remove = () => rmSync(project, { recursive: true, force: true, maxRetries: 5 })
+    await git.checkOut(repositoryOf(site), build.commit, project)
+    if (existsSync(path.join(project, 'package.json'))) void runScript(site, build, project).finally(remove)
+    else remove()
+  }
+
+  async function runScript(site: Site, { id, target }: Build, project: string): Promise<void> {
+    sites.decide(id, 'BUILDING')
+    const built = buildSite(project, filesOf(site, target), `${url()}/registry/`, end.signal)
+    const status = await Promise.all([built, setTimeout(SEEN_MS, undefined, end)]).then(
+      () => 'SUCCESS' as const,
+      (cause: Error) => {
+        tell(`${site.repoName} could not be built: ${cause.message}`)
+        return 'FAILURE' as const
+      },
+    )
+    // Somebody may have had it fail, or ended the services.
+    const { decided } = site.builds.find((build) => build.id === id)!
+    if (decided === 'BUILDING' && !end.signal.aborted) sites.decide(id, status)
   }
 
   function gate(repository: string, login: GitLogin | undefined) {

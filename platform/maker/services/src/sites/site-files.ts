@@ -6,9 +6,9 @@ import { promisify } from 'node:util'
 import type { Call } from '../server.ts'
 
 /** Has a project's own script build it, and puts what comes of it where visitors get it. */
-export async function buildSite(project: string, folder: string, registry: string): Promise<void> {
+export async function buildSite(project: string, folder: string, registry: string, signal: AbortSignal): Promise<void> {
   // On Windows npm is a script, which only a shell runs.
-  const options = { cwd: project, shell: true, env: { ...process.env, npm_config_registry: registry } }
+  const options = { cwd: project, shell: true, signal, env: { ...process.env, npm_config_registry: registry } }
   for (const command of ['npm ci --no-audit --no-fund', 'npm run build']) await promisify(execFile)(command, options)
   rmSync(folder, { recursive: true, force: true })
   cpSync(path.join(project, 'dist'), folder, { recursive: true })
