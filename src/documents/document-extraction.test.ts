@@ -244,6 +244,12 @@ test.each([0, 90, 180])(
   },
 )
 
+test('a digit above the line is no digit of the number before it', async () => {
+  const raised = (x: number, y: number) => `BT /F 6 Tf ${x} ${y + 3.5} Td (1) Tj ET\n`
+  const marks = place(10, 100, '450') + raised(27, 100) + place(30.5, 100, ' EUR') + place(10, 80, '1451')
+  expect((await extract('price.pdf', drawn(marks))).units[0]!.text).toBe('450¹ EUR\n1451')
+})
+
 test('numbers behind a scan stay whole, though their font has other widths than the picture', async () => {
   const letters = [...'16220 N.'].map((letter, index) => place(20 + index * 5.6, 100, letter)).join('')
   const picture = '/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Length 1'

@@ -140,3 +140,15 @@ function add(piece: Piece, { text, left, right }: Piece, space: string): void {
   piece.left = Math.min(piece.left, left)
   piece.right = Math.max(piece.right, right)
 }
+
+/** Where a letter stands, and how large it is. */
+export function letterAt(pdfium: Pdfium, pageText: Handle, index: number): { x: number; y: number; size: number } {
+  return withRoom(pdfium, 24, (room) => {
+    pdfium.FPDFText_GetMatrix(pageText, index, room)
+    const [, , c = 0, d = 0] = new Float32Array(memoryOf(pdfium).buffer, room, 6)
+    const size = pdfium.FPDFText_GetFontSize(pageText, index) * Math.hypot(c, d)
+    pdfium.FPDFText_GetCharOrigin(pageText, index, room, room + 8)
+    const [x = 0, y = 0] = new Float64Array(memoryOf(pdfium).buffer, room, 2)
+    return { x, y, size }
+  })
+}

@@ -2,6 +2,7 @@ import type { EngineMetadata, EnginePage, EngineResult, EngineTable } from './of
 import { readDrawnTables } from './pdf-drawn-tables.ts'
 import { openFields, openPage, writeFields } from './pdf-fields.ts'
 import { layOut, piecesOf } from './pdf-lines.ts'
+import { raisedOnPage } from './pdf-raised-digits.ts'
 import { signsOnPage } from './pdf-signs.ts'
 import { readTables } from './pdf-tables.ts'
 import { wrongSpaces } from './pdf-torn-words.ts'
@@ -83,7 +84,8 @@ function readPages(pdfium: Pdfium, bytes: Uint8Array): EngineResult {
     const text = textOfPage(pdfium, pageText, { wideLetter, isScan })
     const spelled = arabicSpelling(pdfium, pageText, text)
     const signed = signsOnPage(pdfium, pageText, text)
-    const show = (words: string) => filledIn(signed(spelled(words)))
+    const raised = raisedOnPage(pdfium, pageText, text)
+    const show = (words: string) => filledIn(signed(raised(spelled(words))))
     const asForm = fields.length
       ? layOut(piecesOf(pdfium, pageText), (words) => show(inReadingOrder(words)))
       : undefined
@@ -92,7 +94,7 @@ function readPages(pdfium: Pdfium, bytes: Uint8Array): EngineResult {
     if (hasTables) {
       const drawn = isTagged ? undefined : readDrawnTables(pdfium, { page, pageText, isTurned })
       const found = drawn?.tables ?? readTables(pdfium, page, pageText)
-      const asOnPage = (cell: string) => filledIn(inOrderOf(content, signed(spelled(cell))))
+      const asOnPage = (cell: string) => filledIn(inOrderOf(content, signed(raised(spelled(cell)))))
       tables.push(...found.map((cells) => ({ cells: cells.map((row) => row.map(asOnPage)), pageNumber })))
       if (drawn?.areMissing && asForm === undefined) pagesWithColumns.push(pageNumber)
     }

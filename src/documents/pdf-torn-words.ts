@@ -1,5 +1,5 @@
+import { letterAt } from './pdf-lines.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
-import { memoryOf, withRoom } from './pdfium.ts'
 
 const SPACE = 32
 /** Of the size of the letters. No space between two words is less wide. */
@@ -22,22 +22,11 @@ export function wrongSpaces(pdfium: Pdfium, pageText: Handle): number[] {
   for (let index = 1; index + 1 < count; index += 1) {
     if (pdfium.FPDFText_GetUnicode(pageText, index) !== SPACE || pdfium.FPDFText_IsGenerated(pageText, index) !== 1)
       continue
-    const [before, after] = [placeOf(pdfium, pageText, index - 1), placeOf(pdfium, pageText, index + 1)]
+    const [before, after] = [letterAt(pdfium, pageText, index - 1), letterAt(pdfium, pageText, index + 1)]
     const letter = String.fromCharCode(pdfium.FPDFText_GetUnicode(pageText, index - 1))
     const width = WIDTHS.find(([letters]) => letters.test(letter))?.[1] ?? 0.5
     const way = Math.hypot(after.x - before.x, after.y - before.y)
     if (way < (width + LEAST_SPACE) * before.size) found.push(index)
   }
   return found
-}
-
-function placeOf(pdfium: Pdfium, pageText: Handle, index: number): { x: number; y: number; size: number } {
-  return withRoom(pdfium, 24, (room) => {
-    pdfium.FPDFText_GetMatrix(pageText, index, room)
-    const [, , c = 0, d = 0] = new Float32Array(memoryOf(pdfium).buffer, room, 6)
-    const size = pdfium.FPDFText_GetFontSize(pageText, index) * Math.hypot(c, d)
-    pdfium.FPDFText_GetCharOrigin(pageText, index, room, room + 8)
-    const [x = 0, y = 0] = new Float64Array(memoryOf(pdfium).buffer, room, 2)
-    return { x, y, size }
-  })
 }
