@@ -1,3 +1,5 @@
+import { messageOf } from '../../common/message-of.ts'
+import { SiteNeedsPullError } from '../errors.ts'
 import { countsOf, listedCommit } from './answers.ts'
 import { refuse } from './refuse.ts'
 import { LONGEST_PAUSE_MS, type LocalSiteGitRunOptions } from './runner.ts'
@@ -19,7 +21,9 @@ export class CloudBranch {
   async fetch(what: string, interactive = false): Promise<void> {
     const { run, remoteUrl } = this.#context
     const fetch = ['fetch', '--progress', '--recurse-submodules=no', '--no-tags', remoteUrl, what]
-    await run(fetch, { interactive, ...this.#asItGetsOn })
+    await run(fetch, { interactive, ...this.#asItGetsOn }).catch((failure) => {
+      throw /\(non-fast-forward\)/.test(messageOf(failure)) ? new SiteNeedsPullError(REWRITTEN) : failure
+    })
   }
 
   async push(commitSha: string): Promise<void> {
@@ -42,7 +46,8 @@ export class CloudBranch {
       if (tip === known) return false
       await this.fetch(`refs/heads/${this.#context.branch}:${this.trackingRef}`)
       return (await this.compare(commitSha, tip)).behind > 0
-    } catch {
+    } catch (failure) {
+      if (failure instanceof SiteNeedsPullError) throw failure
       // What the push has said tells more.
       return false
     }
@@ -72,3 +77,6 @@ export class CloudBranch {
     await this.#context.run(updateRef, { refTransaction: { input, prepared } })
   }
 }
+
+const REWRITTEN =
+  '云端分支的历史已被改写，与本机不再连续，因此没有保存；本机内容保持不变。请先“拉取”，与云端合并后再重新保存。'

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { SiteNeedsPullError } from '../errors.ts'
 import { lineOf } from './answers.ts'
 import { duringChange } from './change-folder.ts'
+import { isPresent } from './folder-identity.ts'
 import { occupiedPlace } from './ignored-files.ts'
 import { pathsIn } from './listed-paths.ts'
 import { putInPlace, unpack } from './tree-files.ts'
@@ -12,8 +13,8 @@ import { type RunGit, readGitDir } from './unfinished-operation.ts'
 // says that every file was deleted, and that there is nothing to fetch.
 
 /** Refuses to save that: the cloud, and every other copy, would lose the site. */
-export async function assertNotEmptied(run: RunGit): Promise<void> {
-  if (!(await isEmptied(run))) return
+export async function assertNotEmptied(root: string, run: RunGit): Promise<void> {
+  if (!(await isEmptied(root, run))) return
   throw new SiteNeedsPullError(
     '网站文件夹里已经没有任何网站文件，可能被误删或移走，因此没有保存；云端内容保持不变。请先“拉取”取回文件，再重新保存。',
   )
@@ -21,7 +22,7 @@ export async function assertNotEmptied(run: RunGit): Promise<void> {
 
 /** Brings all files back into such a folder. Answers whether it was one. */
 export async function refillEmptied(root: string, run: RunGit): Promise<boolean> {
-  if (!(await isEmptied(run))) return false
+  if (!(await isEmptied(root, run))) return false
   const gitDir = await readGitDir(run)
   return await duringChange(gitDir, async (folder) => {
     // Some programs note each deletion in the index, too. Else it may have more than the last commit.
@@ -33,7 +34,7 @@ export async function refillEmptied(root: string, run: RunGit): Promise<boolean>
     const from = lineOf(await run(['rev-parse', '--verify', 'HEAD']))
     const nothing = lineOf(await run(['hash-object', '-t', 'tree', '--stdin'], { stdin: '' }))
     // That may have taken a while, in which the user has begun to fill it with something else.
-    if (!(await isEmptied(run))) return false
+    if (!(await isEmptied(root, run))) return false
     // Where it is interrupted halfway, the rest would count as deleted, and be so in the cloud after the next save.
     const forget = await noteMove(gitDir, { from, to: nothing })
     const missing = files.map((file) => ({ file, isInFrom: false, isInTo: true }))
@@ -45,12 +46,11 @@ export async function refillEmptied(root: string, run: RunGit): Promise<boolean>
 }
 
 /** Whether the site has files, and none of those that people see is there, nor a new one. */
-async function isEmptied(run: RunGit): Promise<boolean> {
-  const list = async (...which: string[]) => pathsIn(await run(['ls-files', '-z', ...which]))
-  if ((await list('--others', '--exclude-standard')).some(isShown)) return false
-  const gone = new Set(await list('--deleted'))
-  if ((await list()).some((file) => isShown(file) && !gone.has(file))) return false
-  return pathsIn(await run(['ls-tree', '-r', '-z', '--name-only', 'HEAD'])).some(isShown)
+async function isEmptied(root: string, run: RunGit): Promise<boolean> {
+  const list = async (...which: string[]) => pathsIn(await run([...which, '-z'])).filter(isShown)
+  for (const file of await list('ls-files')) if (await isPresent(path.join(root, file))) return false
+  if ((await list('ls-files', '--others', '--exclude-standard')).length) return false
+  return (await list('ls-tree', '-r', '--name-only', 'HEAD')).length > 0
 }
 
 function isShown(file: string): boolean {

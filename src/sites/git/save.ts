@@ -71,7 +71,7 @@ async function saveHere(
 ): Promise<SiteSaveResult> {
   context.phase('checking')
   const before = await repository.snapshot()
-  if (!before.isClean) await assertNotEmptied(context.run)
+  if (!before.isClean) await assertNotEmptied(context.root, context.run)
   await checkpoint.preserve(before)
   let commitSha = before.head
   if (before.isClean) await checkpoint.assertUnchanged()
@@ -89,7 +89,7 @@ async function saveToCloud(
   phase('checking')
   let before = await repository.snapshot()
   if (expectedHead !== undefined && (before.head !== expectedHead || !before.isClean)) refuse(CHANGED)
-  if (!before.isClean) await assertNotEmptied(run)
+  if (!before.isClean) await assertNotEmptied(context.root, run)
 
   phase('fetching')
   await cloud.fetch(`refs/heads/${branch}:${cloud.trackingRef}`, true)
