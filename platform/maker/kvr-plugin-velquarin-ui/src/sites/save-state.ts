@@ -37,6 +37,11 @@ export function isUnderWay({ kind, task }: SiteSave): boolean {
   return kind === 'save' ? task.state === 'running' : MERGING.includes(task.phase)
 }
 
+/** Whether all is merged, so that only the save is left to do. */
+export function isMerged(save: SiteSave | undefined): boolean {
+  return save?.kind === 'merge' && save.task.saveAgain === true
+}
+
 export function isDone({ kind, task }: SiteSave): boolean {
   return kind === 'save' ? task.state === 'saved' : task.phase === 'completed'
 }

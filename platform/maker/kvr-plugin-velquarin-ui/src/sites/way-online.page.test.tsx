@@ -137,6 +137,27 @@ test('an agent that waits for an answer is where a save leads, which can then be
   await expect.element(page.getByText(/^Published here/)).toBeInTheDocument()
 })
 
+test('once an agent has merged with its user’s answer, the line says that only the save is left', async () => {
+  const merge = { id: '2', sessionId: 'talk', phase: 'needs-attention', message: 'Files are not merged.' }
+  const { known, asked } = show({
+    publish: UNSAVED,
+    save: save('failed', { message: 'Both have changed.', integrationAvailable: true }),
+    'integration-prepare': { plan: 'Keep both.', repo: { workState: { fingerprint: 'f' } } },
+    integrate: { task: merge },
+    'integration-status': () => ({ task: asked('integrate').length ? merge : null }),
+  })
+  await press('Save and publish: Tea', page)
+  await press('Let AI look into it')
+  await press('Agree and merge')
+  await expect.element(page.getByText('Not finished last time')).toBeVisible()
+  known['integration-status'] = { task: { ...merge, saveAgain: true, message: 'Merged, but not saved.' } }
+  window.dispatchEvent(new Event('focus'))
+  await press('Merged, but not saved.', page)
+  known.publish = { status: 'published' }
+  await press('Save and publish')
+  await expect.element(page.getByText(/^Published here/)).toBeInTheDocument()
+})
+
 test('a save that needs a pull first leads there', async () => {
   const { pull } = show({ publish: UNSAVED, save: save('failed', { message: 'It is empty.', pullAvailable: true }) })
   await press('Save and publish: Tea', page)
