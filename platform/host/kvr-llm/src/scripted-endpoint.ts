@@ -44,7 +44,8 @@ export async function scriptedEndpoint(...replies: Reply[]) {
     }
     const next = (): Reply | undefined => {
       if (ASKS_FOR_TITLE.test(body.messages[0].content))
-        return titles.length ? { text: titles.splice(0, 1) } : undefined
+        // With any other refusal it would be asked in more ways, which take answers from the script.
+        return titles.length ? { text: titles.splice(0, 1) } : { refuse: { status: 402, message: 'no title' } }
       requests.push({ body, authorization: request.headers.authorization })
       return replies.shift() ?? choose?.(body)
     }
