@@ -35,9 +35,7 @@ test('a conversation has its first words as a name until the model has named it,
   await say('c', 'Hello')
   await vi.waitFor(() =>
     expect(warnings).toEqual([
-      expect.stringMatching(
-        /^session "c": automatic title generation failed: .* answered with the status 400\. If this comes again/,
-      ),
+      expect.stringMatching(/^session "c": automatic title generation failed: .* wants to be paid first\. Top up/),
     ]),
   )
 })
