@@ -244,6 +244,21 @@ test.each([0, 90, 180])(
   },
 )
 
+test('a form that was printed keeps its values behind their labels, though all of them were drawn last', async () => {
+  const columns = (labels: string[], x: number) =>
+    labels.map((label, index) => place(x, 200 - index * 20, label)).join('')
+  const marks = [
+    columns(['Seller:', 'Bank:', 'IBAN:'], 10) + columns(['Buyer:', 'Bank:', 'IBAN:'], 160),
+    columns(['Harbour Ltd', 'Ningbo', 'CN99'], 60) + columns(['Hansen', 'Hamburg', 'DE12'], 220),
+  ]
+  const { units } = await extract('printed.pdf', drawn(marks.join('')))
+  expect(units[0]!.text.replace(/ {2,}/g, ' | ')).toBe(
+    ['Seller: | Harbour Ltd | Buyer: | Hansen', 'Bank: | Ningbo | Bank: | Hamburg', 'IBAN: | CN99 | IBAN: | DE12'].join(
+      '\n',
+    ),
+  )
+})
+
 test('a digit above the line is no digit of the number before it', async () => {
   const raised = (x: number, y: number) => `BT /F 6 Tf ${x} ${y + 3.5} Td (1) Tj ET\n`
   const marks = place(10, 100, '450') + raised(27, 100) + place(30.5, 100, ' EUR') + place(10, 80, '1451')

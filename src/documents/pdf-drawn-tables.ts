@@ -1,5 +1,5 @@
 import type { Box, Piece } from './pdf-lines.ts'
-import { isSpread, piecesOf, textLines } from './pdf-lines.ts'
+import { isSpread, textLines } from './pdf-lines.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
 import { memoryOf, utf16, withRoom } from './pdfium.ts'
 
@@ -26,13 +26,13 @@ interface Line {
 /** The tables of a page that marks none: by the lines between their cells. Those without any are only noticed. */
 export function readDrawnTables(
   pdfium: Pdfium,
-  { page, pageText, isTurned }: { page: Handle; pageText: Handle; isTurned: boolean },
+  { page, pageText, pieces, isTurned }: { page: Handle; pageText: Handle; pieces: readonly Piece[]; isTurned: boolean },
 ) {
   const ruled = readRuledTables(pdfium, page, pageText)
   // On a turned page, rows would be columns.
   if (isTurned) return { tables: [], areMissing: ruled.length > 0 }
   const places = ruled.map(({ place }) => place)
-  return { tables: ruled.map(({ cells }) => cells), areMissing: hasColumns(piecesOf(pdfium, pageText), places) }
+  return { tables: ruled.map(({ cells }) => cells), areMissing: hasColumns(pieces, places) }
 }
 
 interface RuledTable {

@@ -9,6 +9,15 @@ const HYPHENS = [0x02, 0xfffe]
 /** Some things lie far beside their page. */
 const MOST_COLUMNS = 300
 
+/** There stands nothing but the letter that keeps the engine from mistakes. */
+const FAR_LEFT = -10_000
+
+/** As "Draft" across a page. */
+const ASKEW = 4
+
+/** Headers and footers are often drawn first. */
+const MOST_STEPS_BACK = 2
+
 export interface Box {
   left: number
   right: number
@@ -19,7 +28,7 @@ export interface Box {
 /** Words of one line that stand closer than a letter is high. */
 export interface Piece extends Box {
   text: string
-  /** By how many quarters it is turned to the left. Its box is that of upright words. */
+  /** By how many quarters it is turned to the left, if not askew. Its box is that of upright words. */
   turn: number
 }
 
@@ -50,24 +59,46 @@ export function layOut(pieces: readonly Piece[], show: (words: string) => string
   return [...shown, ...pieces.filter((piece) => piece.turn !== turn).map(({ text }) => show(text))].join('\n')
 }
 
+/** Whether much was drawn elsewhere than after what is read before it, as are the values of a form that was printed. */
+export function isJumbled(pieces: readonly Piece[]): boolean {
+  const turn = turnOf(pieces)
+  const ranks = new Map(pieces.map((piece, index) => [piece, index]))
+  let steps = 0
+  let last = 0
+  for (const line of linesOf(pieces.filter((piece) => piece.turn === turn))) {
+    const [first = 0, ...others] = line.map((piece) => ranks.get(piece)!)
+    steps += first < last ? 1 : 0
+    last = first
+    let before = first
+    for (const rank of others) {
+      steps += rank < before ? 1 : 0
+      before = rank
+    }
+  }
+  return steps > MOST_STEPS_BACK
+}
+
 /** The lines of a page from the top down, each with its pieces from left to right, whichever was drawn first. */
 export function textLines(pieces: readonly Piece[]): Piece[][] {
+  return linesOf(pieces).map((line) => {
+    const joined: Piece[] = []
+    for (const piece of line) {
+      const last = joined.at(-1)
+      if (last && piece.left - last.right < heightOf(piece)) add(last, piece, ' ')
+      else joined.push({ ...piece })
+    }
+    return joined
+  })
+}
+
+function linesOf(pieces: readonly Piece[]): Piece[][] {
   const lines: Piece[][] = []
   for (const piece of [...pieces].sort((one, other) => other.bottom - one.bottom)) {
     const line = lines.at(-1)
     if (line && isBeside(line[0]!, piece)) line.push(piece)
     else lines.push([piece])
   }
-  return lines.map((line) => {
-    const joined: Piece[] = []
-    for (const piece of line.sort((one, other) => one.left - other.left)) {
-      const last = joined.at(-1)
-      const gap = last ? piece.left - last.right : Number.POSITIVE_INFINITY
-      if (last && gap < heightOf(piece)) add(last, piece, gap < heightOf(piece) / 8 ? '' : ' ')
-      else joined.push({ ...piece })
-    }
-    return joined
-  })
+  return lines.map((line) => line.sort((one, other) => one.left - other.left))
 }
 
 /** Columns of running text fill the page; cells and fields leave much of it free. */
@@ -77,22 +108,23 @@ export function isSpread(line: readonly Box[]): boolean {
   return line.length > 1 && used < width * 0.75
 }
 
-/** What is written on a page, in the order of its drawing. */
-export function piecesOf(pdfium: Pdfium, pageText: Handle): Piece[] {
+/** What is written on a page, in the order of its drawing. Some spaces may be known to be wrong, by their places. */
+export function piecesOf(pdfium: Pdfium, pageText: Handle, wrongSpaces: readonly number[] = []): Piece[] {
   const pieces: Piece[] = []
   let space = ''
   withRoom(pdfium, 16, (room) => {
     for (let index = 0; index < pdfium.FPDFText_CountChars(pageText); index += 1) {
       const code = pdfium.FPDFText_GetUnicode(pageText, index) >>> 0
       if (code <= SPACE && !HYPHENS.includes(code)) {
-        space = ' '
+        if (!wrongSpaces.includes(index)) space = ' '
         continue
       }
       pdfium.FPDFText_GetLooseCharBox(pageText, index, room)
       const [left = 0, top = 0, right = 0, bottom = 0] = new Float32Array(memoryOf(pdfium).buffer, room, 4)
-      if (left < 0) continue
+      if (left < FAR_LEFT) continue
       const text = HYPHENS.includes(code) ? '-' : String.fromCodePoint(Math.min(code, 0x10ffff))
-      const turn = (4 - Math.round(pdfium.FPDFText_GetCharAngle(pageText, index) / (Math.PI / 2))) % 4
+      const quarters = pdfium.FPDFText_GetCharAngle(pageText, index) / (Math.PI / 2)
+      const turn = Math.abs(quarters - Math.round(quarters)) < 0.1 ? (4 - Math.round(quarters)) % 4 : ASKEW
       const piece = { text, turn, ...upright({ left, right, bottom, top }, turn) }
       const last = pieces.at(-1)
       if (last && goesOn(last, piece)) add(last, piece, space)
@@ -105,7 +137,7 @@ export function piecesOf(pdfium: Pdfium, pageText: Handle): Piece[] {
 
 /** How most words of a page are turned, which says from where it is read: some pages lie on their side. */
 export function turnOf(pieces: readonly Piece[]): number {
-  const letters = [0, 0, 0, 0]
+  const letters = [0, 0, 0, 0, 0]
   for (const { turn, text } of pieces) letters[turn]! += text.length
   return letters.indexOf(Math.max(...letters))
 }
@@ -120,6 +152,7 @@ export function upright({ left, right, bottom, top }: Box, turn: number): Box {
 
 /** What is read from the right goes on there, but for the numbers in it. */
 function goesOn(last: Piece, next: Piece): boolean {
+  if (last.turn === ASKEW && next.turn === ASKEW) return true
   if (last.turn !== next.turn || !isBeside(last, next)) return false
   const gap = Math.max(next.left - last.right, last.left - next.right)
   if (gap < heightOf(next) && next.left > last.right - heightOf(next)) return true

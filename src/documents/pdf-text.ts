@@ -1,14 +1,14 @@
 import type { EngineMetadata, EnginePage, EngineResult, EngineTable } from './office/engine-result.ts'
 import { readDrawnTables } from './pdf-drawn-tables.ts'
 import { openFields, openPage, writeFields } from './pdf-fields.ts'
-import { layOut, piecesOf } from './pdf-lines.ts'
+import { isJumbled, layOut, piecesOf } from './pdf-lines.ts'
 import { raisedOnPage } from './pdf-raised-digits.ts'
 import { signsOnPage } from './pdf-signs.ts'
 import { readTables } from './pdf-tables.ts'
 import { wrongSpaces } from './pdf-torn-words.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
 import { memoryOf, openDocument, readText, startPdfium, utf16, withRoom } from './pdfium.ts'
-import { inOrderOf, inReadingOrder } from './reading-order.ts'
+import { inOrderOf, inReadingOrder, RIGHT } from './reading-order.ts'
 
 const MAX_PAGES = 10_000
 /** Marks are found among those of all pages, and columns by the place of every letter: both take long. */
@@ -81,22 +81,24 @@ function readPages(pdfium: Pdfium, bytes: Uint8Array): EngineResult {
     const filledIn = writeFields(pdfium, { document, page, fields })
     const wideLetter = isTurned ? undefined : addWideLetter(pdfium, document, page)
     const pageText = pdfium.FPDFText_LoadPage(page)
-    const text = textOfPage(pdfium, pageText, { wideLetter, isScan })
+    const torn = isScan ? wrongSpaces(pdfium, pageText) : []
+    const text = textOfPage(pdfium, pageText, { wideLetter, torn })
     const spelled = arabicSpelling(pdfium, pageText, text)
     const signed = signsOnPage(pdfium, pageText, text)
     const raised = raisedOnPage(pdfium, pageText, text)
     const show = (words: string) => filledIn(signed(raised(spelled(words))))
-    const asForm = fields.length
-      ? layOut(piecesOf(pdfium, pageText), (words) => show(inReadingOrder(words)))
-      : undefined
-    const content = asForm ?? show(text)
+    const pieces = fields.length || (hasTables && !isTagged) ? piecesOf(pdfium, pageText, torn) : []
+    // One that was printed has its values as words like all others, but behind them.
+    const isForm = fields.length > 0 || (!isScan && !RIGHT.test(text) && isJumbled(pieces))
+    const asForm = isForm ? layOut(pieces, (words) => show(inReadingOrder(words))) : undefined
+    const content = asForm || show(text)
     pages.push({ pageNumber, content })
     if (hasTables) {
-      const drawn = isTagged ? undefined : readDrawnTables(pdfium, { page, pageText, isTurned })
+      const drawn = isTagged ? undefined : readDrawnTables(pdfium, { page, pageText, pieces, isTurned })
       const found = drawn?.tables ?? readTables(pdfium, page, pageText)
       const asOnPage = (cell: string) => filledIn(inOrderOf(content, signed(raised(spelled(cell)))))
       tables.push(...found.map((cells) => ({ cells: cells.map((row) => row.map(asOnPage)), pageNumber })))
-      if (drawn?.areMissing && asForm === undefined) pagesWithColumns.push(pageNumber)
+      if (drawn?.areMissing && !asForm) pagesWithColumns.push(pageNumber)
     }
     const hasVectorGraphics = paths >= DRAWING_PATHS
     if (imageCount || hasVectorGraphics) looks.push({ number: pageNumber, hasVectorGraphics, imageCount })
@@ -154,14 +156,14 @@ function addWideLetter(pdfium: Pdfium, document: Handle, page: Handle): Handle {
 function textOfPage(
   pdfium: Pdfium,
   pageText: Handle,
-  { wideLetter, isScan }: { wideLetter: Handle | undefined; isScan: boolean },
+  { wideLetter, torn }: { wideLetter: Handle | undefined; torn: readonly number[] },
 ): string {
   const count = pdfium.FPDFText_CountChars(pageText)
   // On a page that stands on its head it is not the first.
   const isWide = (index: number) => pdfium.FPDFText_GetTextObject(pageText, index) === wideLetter
   let extra = wideLetter && count > 0 ? 0 : count
   while (extra < count && !isWide(extra)) extra += 1
-  const leftOut = [-1, extra, ...(isScan ? wrongSpaces(pdfium, pageText) : []), count].sort((one, other) => one - other)
+  const leftOut = [-1, extra, ...torn, count].sort((one, other) => one - other)
   const text = leftOut
     .slice(1)
     .map((end, index) => textBetween(pdfium, pageText, leftOut[index]! + 1, end))
