@@ -1,5 +1,6 @@
 import type { EngineMetadata, EnginePage, EngineResult, EngineTable } from './office/engine-result.ts'
 import { readDrawnTables } from './pdf-drawn-tables.ts'
+import type { Field } from './pdf-fields.ts'
 import { openFields, openPage, writeFields } from './pdf-fields.ts'
 import { isJumbled, layOut, piecesOf } from './pdf-lines.ts'
 import { raisedOnPage } from './pdf-raised-digits.ts'
@@ -78,27 +79,14 @@ function readPages(pdfium: Pdfium, bytes: Uint8Array): EngineResult {
     const { imageCount, paths, isScan } = lookAt(pdfium, page)
     // On a page that is shown turned, lines do stand upright.
     const isTurned = pdfium.FPDFPage_GetRotation(page) % 2 === 1
-    const filledIn = writeFields(pdfium, { document, page, fields })
-    const wideLetter = isTurned ? undefined : addWideLetter(pdfium, document, page)
-    const pageText = pdfium.FPDFText_LoadPage(page)
-    const torn = isScan ? wrongSpaces(pdfium, pageText) : []
-    const text = textOfPage(pdfium, pageText, { wideLetter, torn })
-    const spelled = arabicSpelling(pdfium, pageText, text)
-    const signed = signsOnPage(pdfium, pageText, text)
-    const raised = raisedOnPage(pdfium, pageText, text)
-    const show = (words: string) => filledIn(signed(raised(spelled(words))))
-    const pieces = fields.length || (hasTables && !isTagged) ? piecesOf(pdfium, pageText, torn) : []
-    // One that was printed has its values as words like all others, but behind them.
-    const isForm = fields.length > 0 || (!isScan && !RIGHT.test(text) && isJumbled(pieces))
-    const asForm = isForm ? layOut(pieces, (words) => show(inReadingOrder(words))) : undefined
-    const content = asForm || show(text)
+    const read = readWords(pdfium, { document, page, fields, isScan, isTurned, hasOrder: isTagged || !hasTables })
+    const { pageText, pieces, content, isLaidOut, asOnPage } = read
     pages.push({ pageNumber, content })
     if (hasTables) {
       const drawn = isTagged ? undefined : readDrawnTables(pdfium, { page, pageText, pieces, isTurned })
       const found = drawn?.tables ?? readTables(pdfium, page, pageText)
-      const asOnPage = (cell: string) => filledIn(inOrderOf(content, signed(raised(spelled(cell)))))
       tables.push(...found.map((cells) => ({ cells: cells.map((row) => row.map(asOnPage)), pageNumber })))
-      if (drawn?.areMissing && !asForm) pagesWithColumns.push(pageNumber)
+      if (drawn?.areMissing && !isLaidOut) pagesWithColumns.push(pageNumber)
     }
     const hasVectorGraphics = paths >= DRAWING_PATHS
     if (imageCount || hasVectorGraphics) looks.push({ number: pageNumber, hasVectorGraphics, imageCount })
@@ -118,6 +106,36 @@ function readPages(pdfium: Pdfium, bytes: Uint8Array): EngineResult {
   }
   const metadata = { ...describe(pdfium, document), pageCount: count, format, pages: { pages: looks } }
   return { content: pages.map((page) => page.content).join('\n\n'), pages, tables, processingWarnings, metadata }
+}
+
+interface PageToRead {
+  document: Handle
+  page: Handle
+  fields: readonly Field[]
+  isScan: boolean
+  isTurned: boolean
+  /** Whether its words are taken to stand in their order. */
+  hasOrder: boolean
+}
+
+/** What a page says, and what makes the engine's words in its tables the same. */
+function readWords(pdfium: Pdfium, { document, page, fields, isScan, isTurned, hasOrder }: PageToRead) {
+  const filledIn = writeFields(pdfium, { document, page, fields })
+  const wideLetter = isTurned ? undefined : addWideLetter(pdfium, document, page)
+  const pageText = pdfium.FPDFText_LoadPage(page)
+  const torn = isScan ? wrongSpaces(pdfium, pageText) : []
+  const text = textOfPage(pdfium, pageText, { wideLetter, torn })
+  const spelled = arabicSpelling(pdfium, pageText, text)
+  const signed = signsOnPage(pdfium, pageText, text)
+  const raised = raisedOnPage(pdfium, pageText, text)
+  const show = (words: string) => signed(raised(spelled(words)))
+  const pieces = fields.length || !hasOrder ? piecesOf(pdfium, pageText, torn) : []
+  // One that was printed has its values as words like all others, but behind them.
+  const isForm = fields.length > 0 || (!isScan && !RIGHT.test(text) && isJumbled(pieces))
+  const asForm = isForm ? layOut(pieces, (words) => filledIn(show(inReadingOrder(words)))) : undefined
+  const content = asForm || filledIn(show(text))
+  const asOnPage = (cell: string) => filledIn(inOrderOf(content, show(cell)))
+  return { pageText, pieces, content, isLaidOut: Boolean(asForm), asOnPage }
 }
 
 /** Numbers that follow each other are told by the first and the last. */
