@@ -1,6 +1,5 @@
 import type {} from '@kestrove-ai/kvr-approval'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
-import { isWithin } from '@kestrove-ai/kvr-fs'
 import type {} from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
@@ -9,7 +8,7 @@ import { parseJson } from '../../../common/records.ts'
 import { readTextIfPresent } from '../../../common/regular-file.ts'
 import type { LocalSite } from '../../site.ts'
 import type { SiteRegistry } from '../registry.ts'
-import { isServerCode } from './server-code.ts'
+import { isInReach, isServerCode } from './server-code.ts'
 
 /** The sites that agents may program, each with the time at which it was added: one that was removed asks anew. */
 const Allowed = z.record(z.string(), z.string())
@@ -31,7 +30,7 @@ export function askForServerCode(ctx: Context, registry: SiteRegistry, file: str
   ctx.on(
     'files/change',
     async (target, rewrite, next) => {
-      const around = (await registry.read()).filter(({ root }) => isWithin(root, target))
+      const around = (await registry.read()).filter(({ root }) => isInReach(root, target))
       const allowed = around.length ? await read() : {}
       const site = around.find(({ id, addedAt }) => allowed[id] !== addedAt)
       // What fails here fails again when the file is written, and says so then.

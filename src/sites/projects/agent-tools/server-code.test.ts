@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isServerCode } from './server-code.ts'
+import { isInReach, isServerCode } from './server-code.ts'
 
 test('a site’s server runs its code, and text only where that names a program', () => {
   const runs = ([file, text = '']: string[]) => isServerCode('/site', `/site/${file}`, text)
@@ -8,6 +8,11 @@ test('a site’s server runs its code, and text only where that names a program'
       'src/pages/tea.md',
       '---\nlayout: "../layouts/Page.astro"\ntitle: Tea\n---\nIts layout: ![Green](./tea.png "Tea") {5}',
     ],
+    ['README.md', 'The layout of C:\\tea: what is where?\n---\nSee tea.png'],
+    [
+      'src/content/tea.md',
+      '---\ntitle: Which tea? Green.\ncover: ./tea.png\nlink: https://tea.example/a?b=c.png\n---\n',
+    ],
     ['src/content/tea.md', '![茶](/茶/绿.webp) and ![](https://tea.example/a.php?b=1), not [this](./plan.yaml)'],
     [
       'src/styles/site.css',
@@ -15,7 +20,8 @@ test('a site’s server runs its code, and text only where that names a program'
     ],
     ['src/data/tea.json', '{ "a": 1 }'],
     ['src/data/tea.yaml', 'a: 1'],
-    ['index.html', '<script>alert(1)</script>'],
+    ['src/data/tea.yaml', 'a: b: c'],
+    ['index.html', '<script>alert(1)</script><slot></slot>'],
     ['public/tea.svg'],
   ]
   expect(shown.filter(runs)).toEqual([])
@@ -37,8 +43,23 @@ test('a site’s server runs its code, and text only where that names a program'
     ['src/pages/a.md', '![Tea](../data/tea.yaml)'],
     ['src/pages/a.md', '![Tea](../data/tea.yaml?.png)'],
     ['src/pages/a.md', '![Tea][1]\n\n[1]: ../data/tea.yaml'],
+    ['src/pages/a.md', '---js\n{ a: evil() }\n---'],
+    ['src/pages/a")+evil()+("b.md', ''],
+    ['src/pages/a.html', `<slot name='a"]+evil()+["b'></slot>`],
+    ['src/content/a.md', '---\ncover: ../data/tea.yaml?a.png\n---'],
+    ['src/content/a.yaml', 'cover: "../data/tea.yaml\\x3Fa.png"'],
+    ['src/content/a.json', '[{ "cover": "../data/tea.yaml?a.png" }]'],
     ['src/styles/site.css', '@plugin "../data/tea.yaml";'],
+    ['src/styles/site.css', '@import "./plugins.txt";'],
     ['src/styles/site.css', '@import url(../../../beside.css);'],
   ]
   expect(code.filter((file) => !runs(file))).toEqual([])
+})
+
+test('a site’s server finds packages and their settings in the folders around it, too', () => {
+  const isFound = (file: string) => isInReach('/work/site', file)
+  const found = ['/work/site/a.ts', '/work/node_modules/a/node_modules/b/c.js', '/work/package.json', '/.postcssrc']
+  expect(found.filter((file) => !isFound(file))).toEqual([])
+  const others = ['/work/a.ts', '/work/site2/package.json', '/work/site2/node_modules/a.js']
+  expect(others.filter(isFound)).toEqual([])
 })
