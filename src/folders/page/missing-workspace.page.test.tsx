@@ -34,6 +34,7 @@ function notice(folder?: Partial<WorkspaceDirectoryAvailability>, running = fals
   const recover = vi.fn<(workspaceId?: string) => Promise<'no-dialog' | undefined>>(async () => undefined)
   draw(
     <WorkspaceRecovery
+      t={(said) => (said === 'The disk is full.' ? '磁盘已满。' : said)}
       recoverySessionId="one"
       recover={recover}
       renderFactorySlot={(_name, props) => {
@@ -66,8 +67,8 @@ test('another folder is chosen, as often as it takes', async () => {
   await button.click()
   await expect.element(button).toHaveTextContent('正在打开目录…')
   ;(button.element() as HTMLElement).click()
-  first.reject(new Error('所选目录不可用，请重新选择。'))
-  await expect.element(page.getByRole('alert')).toHaveTextContent('所选目录不可用，请重新选择。')
+  first.reject(new Error('The disk is full.'))
+  await expect.element(page.getByRole('alert')).toHaveTextContent('磁盘已满。')
   await button.click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('无法打开所选目录，请重试。')
   await button.click()

@@ -44,11 +44,11 @@ type Recover = (workspaceId?: string) => Promise<'no-dialog' | undefined>
 type RecoveryProps = {
   recoverySessionId: string
   recover: Recover
-} & Pick<SlotProps, 'renderFactorySlot'> &
+} & Pick<SlotProps, 't' | 'renderFactorySlot'> &
   HooksOf<{ recoveryChat: ExternalStore<Chat>; recoverySession: ExternalStore<SessionState> }>
 
 export function WorkspaceRecovery({ recoverySessionId, useRecoveryChat, useRecoverySession, ...props }: RecoveryProps) {
-  const { recover, renderFactorySlot } = props
+  const { t, recover, renderFactorySlot } = props
   const folder = useWorkspaceDirectory(recoverySessionId)
   const reported = useRecoveryChat(latestMissingWorkspace)
   const isRunning = useRecoverySession(({ running }) => running)
@@ -62,6 +62,7 @@ export function WorkspaceRecovery({ recoverySessionId, useRecoveryChat, useRecov
   return (
     <MissingWorkspaceNotice
       key={path}
+      t={t}
       path={path}
       reason={folder?.reason}
       recover={recover}
@@ -71,6 +72,7 @@ export function WorkspaceRecovery({ recoverySessionId, useRecoveryChat, useRecov
 }
 
 interface NoticeProps {
+  t: SlotProps['t']
   path: string
   reason?: string
   recover: Recover
@@ -86,6 +88,7 @@ interface PickerOwner {
 }
 
 export function MissingWorkspaceNotice({
+  t,
   path,
   reason = '工作目录不存在，任务尚未开始',
   recover,
@@ -114,7 +117,7 @@ export function MissingWorkspaceNotice({
       </Button>
       {failure !== undefined && (
         <p role="alert" className="kvrDesktopMissingWorkspaceFailure">
-          {failure}
+          {t(failure)}
         </p>
       )}
       {renderPicker({
