@@ -338,8 +338,8 @@ test('a title is asked for in a bounded answer, under whichever name the endpoin
     { text: ['…'], hang: true },
   )
   const config = resolveSessionTitleLlmConfig({ maxOutputTokens: 9 })
-  const name = (timeoutMs: number) =>
-    executeSessionTitleLlm(root, { ...config, timeoutMs }, { signal: new AbortController().signal }, 'test', {
+  const name = (timeoutMs: number, { signal } = new AbortController()) =>
+    executeSessionTitleLlm(root, { ...config, timeoutMs }, { signal }, 'test', {
       system: 'Name it.',
       input: 'Cats?',
       messageSeqs: [1],
@@ -356,6 +356,11 @@ test('a title is asked for in a bounded answer, under whichever name the endpoin
   ])
   expect(endpoint.requests[1]!.body).toMatchObject({ reasoning_effort: 'low', messages: [{ content: 'Name it.' }, {}] })
   await expect(name(50)).rejects.toThrow('small took too long to name the session.')
+  const gone = new AbortController()
+  const unwanted = name(60_000, gone)
+  gone.abort(new Error('deleted'))
+  await expect(unwanted).rejects.toThrow('deleted')
+  expect(endpoint.requests).toHaveLength(3)
 
   // Nothing of them stays in memory: there may be thousands.
   const signals = () => queryObjects(AbortSignal, { format: 'count' }) as unknown as number

@@ -49,6 +49,8 @@ export async function executeSessionTitleLlm(
   const model =
     config.provider && config.model ? { provider: config.provider, model: config.model } : agentDefaultModel.require()
   const known = await llm.resolveModel(model)
+  // Nobody hears of it later.
+  signal.throwIfAborted()
   // Signals that are made of others are kept for good once somebody has listened to them.
   const stop = new AbortController()
   const follow = () => stop.abort(signal.reason)
