@@ -15,27 +15,34 @@ const STEP = 200
 export function useSeenPart(list: RefObject<HTMLElement | null>, kept: ReadonlySet<string>): SeenPart {
   const isPlaced = useRef(false)
   const offset = () => (isPlaced.current && list.current?.getBoundingClientRect().top) || 0
-  const follow = useCallback((listener: () => void) => {
-    // Asked earlier, the browser would lay out a page that is still being made, and then again for its first picture.
-    const frame = requestAnimationFrame(() => {
-      isPlaced.current = true
-      listener()
-    })
-    const end = followScrolling(listener)
-    return () => {
-      cancelAnimationFrame(frame)
-      end()
-    }
-  }, [])
+  const follow = useCallback(
+    (listener: () => void) => {
+      // Asked earlier, the browser would lay out a page that is still being made, and then again for its first picture.
+      const frame = requestAnimationFrame(() => {
+        isPlaced.current = true
+        listener()
+      })
+      const end = followScrolling(list, listener)
+      return () => {
+        cancelAnimationFrame(frame)
+        end()
+      }
+    },
+    [list],
+  )
   const first = useSyncExternalStore(follow, () => Math.floor(-offset() / STEP - 0.5))
   const last = useSyncExternalStore(follow, () => Math.ceil((innerHeight - offset()) / STEP + 0.5))
   return { top: first * STEP, bottom: last * STEP, kept }
 }
 
-function followScrolling(listener: () => void): () => void {
+function followScrolling(list: RefObject<HTMLElement | null>, listener: () => void): () => void {
   const ended = new AbortController()
   const options = { capture: true, passive: true, signal: ended.signal }
-  addEventListener('scroll', listener, options)
+  const scrolled = ({ target }: Event) => {
+    // An answer that grows beside the list scrolls too, many times a second.
+    if (!(target instanceof Element) || target.contains(list.current)) listener()
+  }
+  addEventListener('scroll', scrolled, options)
   addEventListener('resize', listener, options)
   return () => ended.abort()
 }

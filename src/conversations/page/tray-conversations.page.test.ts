@@ -55,8 +55,9 @@ test('the tray has the newest conversations, each once, and hears only of change
   ]
   expect(last()).toEqual([...odd, ...even])
 
+  const pause = () => new Promise((resolve) => requestIdleCallback(resolve))
   sessions.set({ ...sessions.getSnapshot() })
-  await Promise.resolve()
+  await pause()
   expect(update).toHaveBeenCalledTimes(2)
   update.mockRejectedValueOnce(new Error('refused'))
   language.set('默认')
@@ -66,7 +67,7 @@ test('the tray has the newest conversations, each once, and hears only of change
   await vi.waitFor(() => expect(update).toHaveBeenCalledTimes(4))
   remove()
   language.set('Default')
-  await Promise.resolve()
+  await pause()
   expect(update).toHaveBeenCalledTimes(4)
 })
 

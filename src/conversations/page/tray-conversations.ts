@@ -13,6 +13,7 @@ import type {
 
 /** The main process refuses more. */
 const MAX_CONVERSATIONS = 20
+const LATEST_MS = 1000
 
 type Services = Pick<PageContext, 'sessions' | 'workspaces' | 'locale' | 'get'>
 
@@ -41,7 +42,8 @@ export function installDesktopTrayConversations(ctx: Services): () => void {
   }
 
   const schedule = () => {
-    if (!scheduled) queueMicrotask(synchronize)
+    // It looks through all of them, and nobody has the menu open while he works here.
+    if (!scheduled) requestIdleCallback(synchronize, { timeout: LATEST_MS })
     scheduled = true
   }
 

@@ -17,6 +17,9 @@ export interface SessionList {
   projectionsBySession: Readonly<Record<string, { values: Readonly<Record<string, unknown>> }>>
 }
 
+/** However busy the page is, it tells by then how sessions get on. */
+const LATEST_MS = 1000
+
 /** One for all rows, so that a look through thousands for the current one reads little memory. */
 const NOBODY = {}
 
@@ -84,7 +87,11 @@ export class SessionListStore implements ExternalStore<SessionList> {
       projectionsBySession: this.#projections(before.projectionsBySession, byId, [...touched, ...gone]),
     }
     // Whoever opens a session lets go of another one: those who look through thousands of rows then do so once.
-    queueMicrotask(() => this.#told.set(this.#list))
+    const tell = () => this.#told.set(this.#list)
+    const isProgress = phase !== undefined && phase === before.phase && !added.length && !gone.length
+    // How agents get on can wait for whoever types or clicks.
+    if (isProgress) requestIdleCallback(tell, { timeout: LATEST_MS })
+    else queueMicrotask(tell)
   }
 
   #projections(before: SessionList['projectionsBySession'], byId: SessionList['byId'], ids: readonly string[]) {

@@ -35,14 +35,10 @@ export function createLocale(initial: Language): Locale & { show(language: Langu
 
   /** English stands in for a language that a namespace does not have. */
   function find(namespace: string, key: string): string | undefined {
-    const dictionaries = registered.get(namespace) ?? []
-    return [language.getSnapshot(), 'en' as const]
-      .flatMap((name) =>
-        dictionaries.map(({ [name]: texts = {} }) =>
-          Object.hasOwn(texts, key) ? printed(name, texts[key]!) : undefined,
-        ),
-      )
-      .find((text) => text !== undefined)
+    for (const name of [language.getSnapshot(), 'en'] as const)
+      for (const { [name]: texts } of registered.get(namespace) ?? [])
+        if (texts && Object.hasOwn(texts, key)) return printed(name, texts[key]!)
+    return undefined
   }
 
   /** What the host says is a key as well. Where it has values in its places already, these are kept. */
