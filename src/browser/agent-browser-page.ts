@@ -34,6 +34,8 @@ export interface AgentBrowserSnapshotNode {
 interface PageElement {
   backendNodeId: number
   session: string | undefined
+  /** Of its frame. */
+  url: string
 }
 
 /** The content of one page, as agents read it and act on it. */
@@ -48,9 +50,9 @@ export class AgentBrowserPage {
   }
 
   async snapshot(generation: () => number): Promise<AgentBrowserSnapshot> {
-    const trees = await this.#protocol.inFrames(async ({ id: frameId, session }) => {
+    const trees = await this.#protocol.inFrames(async ({ id: frameId, session, url }) => {
       const { nodes = [] } = await this.#protocol.send('Accessibility.getFullAXTree', { frameId }, session)
-      return { nodes: nodes as AccessibilityNode[], session }
+      return { nodes: nodes as AccessibilityNode[], session, url }
     })
     const snapshot = { snapshotId: `snapshot-${randomUUID()}`, generation: generation(), nodes: [] }
     const { url, title } = this.#page
@@ -82,6 +84,16 @@ export class AgentBrowserPage {
     if (typeof rest === 'object')
       throw new Error(`BROWSER_VALUE_REFUSED: the field takes ${rest.options.slice(0, 2000)}`)
     if (rest) await this.#protocol.send('Input.insertText', { text: rest }, element.session)
+  }
+
+  /** Where the element has come from: a frame can be of another site than its page. */
+  addressOf(ref: string): string | undefined {
+    const { url = '' } = this.#elements.get(ref) ?? {}
+    return /^https?:/.test(url) ? url : undefined
+  }
+
+  async isPassword(ref: string): Promise<boolean> {
+    return (await this.#callOn(this.#elementOf(ref), (field) => field.type === 'password')) === true
   }
 
   /** Without a ref the key goes to whatever has the keyboard. */
@@ -146,17 +158,17 @@ export class AgentBrowserPage {
   }
 
   #nameElements(
-    trees: { nodes: AccessibilityNode[]; session: string | undefined }[],
+    trees: { nodes: AccessibilityNode[]; session: string | undefined; url: string }[],
     { snapshotId, generation }: { snapshotId: string; generation: number },
   ): AgentBrowserSnapshotNode[] {
     const named: AgentBrowserSnapshotNode[] = []
     this.forgetRefs()
-    for (const { nodes, session } of trees)
+    for (const { nodes, session, url } of trees)
       for (const { backendDOMNodeId: backendNodeId, role: { value = '' } = {}, name, description } of nodes) {
         const role = TEXT_BOXES.includes(value) ? 'textbox' : value
         if (!backendNodeId || !REF_ROLES.includes(role)) continue
         const ref = `${generation}:${named.length + 1}:${snapshotId.slice(-8)}`
-        this.#elements.set(ref, { backendNodeId, session })
+        this.#elements.set(ref, { backendNodeId, session, url })
         const details = description?.value ? { description: description.value } : {}
         named.push({ ref, role, name: name?.value ?? '', ...details })
       }

@@ -87,6 +87,8 @@ test.each([
   expect([generation, url]).toEqual([1, site.origin + (count === 1 ? '/form' : path)])
   const form = await browser.snapshot(id, 'one')
   expect(form.nodes.find(({ name }) => name === 'Name')).toMatchObject({ role: 'textbox' })
+  const receivers = refsOf(form, 'Name').map((ref) => browser.receiverOf(id, ref))
+  expect(receivers).toEqual([`${site.origin}/form`, `${site.other}/form`].slice(0, count))
   for (const [name, value] of [
     ['Name', 'new'],
     ['Country', 'Germany'],

@@ -19,6 +19,9 @@ const LONGEST_WAIT_MS = 30_000
 const LOOK_INTERVAL_MS = 100
 const SHORTEST_LOOK_MS = 500
 
+/** Names that are no addresses, and none of the networks at home and at work. */
+const PUBLIC_HOST = /\.(?!(?:corp|home|internal|lan|local|localhost)$)(?!\d)[\w-]+$/
+
 const Viewport = z
   .object({
     width: z.int().min(1).max(4096),
@@ -60,6 +63,8 @@ export class DesktopAgentBrowserRuntime {
   readonly #sessions = new Map<string, AgentBrowserSession>()
   readonly #listeners = new Set<(state: AgentBrowserState) => void>()
   readonly #closedListeners = new Set<(sessionId: string) => void>()
+  /** Conversations in whose pages somebody may have signed in. */
+  readonly #signedIn = new Set<string>()
   #ending = false
 
   constructor(windowFor: () => Window | undefined, surroundings: Partial<AgentBrowserSurroundings> = {}) {
@@ -241,7 +246,10 @@ export class DesktopAgentBrowserRuntime {
   }
 
   async fill(id: string, ref: string, value: string, ownerSessionId: string, signal?: AbortSignal): Promise<void> {
-    await this.#run(id, ownerSessionId, { signal }, ({ content }) => content.fill(ref, value))
+    await this.#run(id, ownerSessionId, { signal }, async ({ content }) => {
+      if (await content.isPassword(ref)) this.#signedIn.add(ownerSessionId)
+      await content.fill(ref, value)
+    })
   }
 
   async press(id: string, key: string, ref: string | undefined, ownerSessionId: string, signal?: AbortSignal) {
@@ -290,6 +298,19 @@ export class DesktopAgentBrowserRuntime {
     )
   }
 
+  /** The address of whoever gets what is typed into the element; nothing for a page of another browser. */
+  receiverOf(id: string, ref: string | undefined): string | undefined {
+    const session = this.#sessions.get(id)
+    const inFrame = ref !== undefined && session?.hasPage ? session.content.addressOf(ref) : undefined
+    return inFrame ?? session?.state.url
+  }
+
+  /** Whether the page shows what it shows to everybody: it is one of the internet, and nobody has signed in. */
+  isPublic(id: string): boolean {
+    const { ownerSessionId = '', url = '' } = this.#sessions.get(id)?.state ?? {}
+    return PUBLIC_HOST.test(URL.parse(url)?.hostname ?? '') && !this.#signedIn.has(ownerSessionId)
+  }
+
   /** What the page has asked since the last call, and how its user, or the desktop for them, has answered. */
   takeQuestions(id: string, ownerSessionId: string): PageQuestion[] {
     return this.#sessions.has(id) ? this.#owned(id, ownerSessionId).takeQuestions() : []
@@ -303,9 +324,14 @@ export class DesktopAgentBrowserRuntime {
       windowFor: this.#windowFor,
       ask: this.#surroundings.ask,
       keep: this.#surroundings.keep,
-      changed: (state) => tell(this.#listeners, state),
+      changed: (state) => {
+        if (state.owner === 'human') this.#signedIn.add(ownerSessionId)
+        tell(this.#listeners, state)
+      },
       closed: () => {
         this.#sessions.delete(sessionId)
+        // What its sites have stored goes with a conversation's last page.
+        if (!this.list().some((page) => page.ownerSessionId === ownerSessionId)) this.#signedIn.delete(ownerSessionId)
         tell(this.#closedListeners, sessionId)
       },
       openWindow: (address) => this.navigate(sessionId, address, ownerSessionId),

@@ -19,6 +19,7 @@ test('a conversation has ten pages open at most, and its agent learns which it c
         type: 'user/message',
         data: { source: { kind: 'user' }, content: [{ type: 'text', text: 'Buy at tea.example' }] },
       },
+      { type: 'tool/result', data: { result: { name: 'read', content: [{ type: 'text', text: 'secret' }] } } },
     ]
     const agent = { id, ctx: host, session: { id, header: {}, events } } as unknown as Agent
     const signal = AbortSignal.timeout(20_000)

@@ -17,6 +17,7 @@ const FRAMES_OF_OTHER_SITES = {
 
 export interface ProtocolFrame {
   id: string
+  url: string
   /** Frames of other sites speak in sessions of their own. */
   session: string | undefined
 }
@@ -134,12 +135,15 @@ export class PageProtocol {
 
   async #framesOf(session: string | undefined): Promise<ProtocolFrame[]> {
     const { frameTree } = await this.send('Page.getFrameTree', {}, session)
-    const idsOf = ({ frame, childFrames = [] }: FrameTree): string[] => [frame.id, ...childFrames.flatMap(idsOf)]
-    return idsOf(frameTree).map((id) => ({ id, session }))
+    const framesOf = ({ frame: { id, url }, childFrames = [] }: FrameTree): ProtocolFrame[] => [
+      { id, url, session },
+      ...childFrames.flatMap(framesOf),
+    ]
+    return framesOf(frameTree)
   }
 }
 
 interface FrameTree {
-  frame: { id: string }
+  frame: { id: string; url: string }
   childFrames?: FrameTree[]
 }

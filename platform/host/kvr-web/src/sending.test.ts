@@ -20,6 +20,10 @@ const answers = (name: string, text: string, failed = false) => ({
   type: 'tool/result',
   data: { result: { callId: '1', name, content: content(text), failed } },
 })
+const seen = (name: string, value: object = {}) => ({
+  type: 'tool/result',
+  data: { result: { callId: '1', name, content: [], value, failed: false } },
+})
 const shows = (url: string, raw_text: string) => answers('browser_snapshot', JSON.stringify({ url, raw_text }))
 
 function agentWith(events: object[], header: object = {}): Agent {
@@ -109,9 +113,29 @@ test('only an address that the user or a page has given leaves without a questio
 
 test('whatever is typed into a page of a site asks, and is said with the name that can mislead nobody', async () => {
   const type = (page: string) =>
-    permissionToSend(new Context(), agentWith([says('user', `See ${page}`)]), page, 'my secret')
+    permissionToSend(new Context(), agentWith([says('user', `See ${page}`), seen('read')]), page, 'my secret')
   expect(await type('http://localhost:4321/')).toBeUndefined()
   const names = { 'https://www.tea.example/form': 'tea.example', 'https://аррӏе.com/': 'xn--80ak6aa92e.com' }
   for (const [page, name] of Object.entries({ ...names, 'https://茶.example/': '茶.example' }))
     expect(await type(page)).toMatchObject({ detail: 'my secret', covers: { kind: 'site', name } })
+})
+
+test('an agent that has seen only what anybody can see sends without a question', async () => {
+  const root = new Context()
+  const about = [says('user', 'Find importers'), seen('web_search'), seen('browser_snapshot', { isPublic: true })]
+  const parents: Record<string, Agent> = { open: agentWith(about), informed: agentWith([...about, seen('bash')]) }
+  root.provide('agents', { get: (id: string) => parents[id] } as never)
+  const asks = async (events: object[], header?: object) => {
+    const agent = agentWith(events, header)
+    const typed = await permissionToSend(root, agent, 'https://tea.example/', 'Ningbo')
+    expect((await permissionToSend(root, agent, 'https://tea.example/?made=up')) !== undefined).toBe(!!typed)
+    return typed !== undefined
+  }
+  const told = says('parent-agent', 'Look there')
+  const below = (parentSession: string) => ({ origin: 'subagent', parentSession })
+  expect([await asks(about), await asks([told], below('open'))]).toEqual([false, false])
+  const picture = { type: 'user/message', data: { content: [{ type: 'image' }], source: { kind: 'user' } } }
+  for (const more of [seen('read'), seen('browser_snapshot'), picture, says('subagent', 'It says')])
+    expect(await asks([...about, more])).toBe(true)
+  for (const parent of ['informed', 'gone']) expect(await asks([told], below(parent)), parent).toBe(true)
 })
