@@ -43,8 +43,8 @@ test.each([
   ['a key of a code host', `ghp_${run}abcd, gho_1`, 'ghp****, gho_1'],
   [
     'keys of shops, payments and models',
-    `shpat_${run} sk_live_${run} gsk_${run} hf_${run} npm_${run}, npm_config_registry_of_this_user`,
-    'shp**** sk_**** gsk**** hf_**** npm****, npm_config_registry_of_this_user',
+    `shpat_${run} cs_${run} sk_live_${run} gsk_${run} hf_${run} npm_${run}, npm_config_registry_of_this_user`,
+    'shp**** cs_**** sk_**** gsk**** hf_**** npm****, npm_config_registry_of_this_user',
   ],
   ['a key in two halves', `${run}.Ab12Cd34Ef56Gh78, ${run}.tar`, 'a1b****, a1b****.tar'],
   ['a key with signs', `AIzaSy-${run.slice(3)}_a AIza${run}-b, AIzaSyAb`, 'AIz**** AIz****, AIzaSyAb'],
@@ -52,6 +52,11 @@ test.each([
     'the secret of a key',
     'AccessKeySecret=ab12 accessKeySecret: "a b", {"access_key_secret":"a b"}',
     'AccessKeySecret=**** accessKeySecret: ****, {"access_key_secret":"****"}',
+  ],
+  [
+    'the secret key of a cloud',
+    'aws_secret_access_key = a/b+c SecretKey: a/b S3_SECRET_KEY=a/b, a secret key opens it',
+    'aws_secret_access_key = **** SecretKey: **** S3_SECRET_KEY=****, a secret key opens it',
   ],
   ['a signed token', `eyJhbGciOi.eyJ${run}.Sfl-Kx_w in eyJ.x`, 'eyJ**** in eyJ.x'],
   [

@@ -40,8 +40,12 @@ const TOKEN_SHAPES = [
   /basic\s+[A-Za-z0-9+/]+={0,2}/gi,
 ]
 
-const SECRET_VARIABLE =
-  '(?:[A-Z0-9_]*_(?:(?:API|ACCESS|PRIVATE)_KEY|TOKEN|SECRET|PASSWORD)|[Aa]ccess[_-]?[Kk]ey[_-]?[Ss]ecret)'
+const SECRET_VARIABLE = `(?:${[
+  '[A-Z0-9_]*_(?:(?:API|ACCESS|PRIVATE|SECRET)_KEY|TOKEN|SECRET|PASSWORD)',
+  'SECRET_KEY',
+  '[Aa]ccess[_-]?[Kk]ey[_-]?[Ss]ecret',
+  '(?:aws_)?[Ss]ecret[_-]?(?:[Aa]ccess[_-]?)?[Kk]ey',
+].join('|')})`
 const ASSIGNED_VARIABLE = new RegExp(
   String.raw`\b(${SECRET_VARIABLE})(\s*[:=]\s*)(?!(?:[Bb]earer|[Bb]asic)\b)${VALUE}`,
   'gm',
@@ -54,7 +58,7 @@ const DIVIDED_KEY = /\bsk-(?:[\w-]*\*{4}[\w*-]+|[\w-]{12,})/g
  * keys that fill many lines. Some stand there as earlier passes have left them.
  */
 const KNOWN_SHAPES = [
-  /\b(?:shp[a-z]{2}|[rs]k_(?:live|test)|gsk|hf|npm)_[A-Za-z0-9]{20,}/g,
+  /\b(?:shp[a-z]{2}|c[ks]|[rs]k_(?:live|test)|whsec|gsk|hf|npm|r8)_[A-Za-z0-9]{20,}/g,
   /\bAIz(?:a[\w-]{30,}|a?[\w-]*\*{4}[\w*-]*)/g,
   /\b[A-Za-z0-9]{3}\*{4}\.[A-Za-z0-9]{16}\b/g,
   /\b(?:gh[opsur]|github_pat|glpat|xox[a-z])[_-][\w*-]{12,}/g,
