@@ -20,7 +20,12 @@ export interface InteractionLog extends RecordInteraction {
 }
 
 export type NativeDialog =
-  'workspace-folder-picker' | 'workspace-volume-check' | 'attachment-picker' | 'folder-open-error' | 'diagnostic-export'
+  | 'workspace-folder-picker'
+  | 'workspace-volume-check'
+  | 'attachment-picker'
+  | 'folder-open-error'
+  | 'diagnostic-export'
+  | 'repository-trust'
 
 /** What every log of this process is still to write, by its user-data folder. */
 const pendingWrites = new Map<string, Set<Promise<void>>>()

@@ -9,6 +9,7 @@ import { messageOf } from '../common/message-of.ts'
 import { ensureAstroVisualEditorConfig } from '../sites/editor/astro-config.ts'
 import { latestNewSiteEditorVersion } from '../sites/editor/version.ts'
 import { LocalSiteInstallError } from '../sites/errors.ts'
+import { RepositoryConsents, repositoryQuestion } from '../sites/git/repository-consents.ts'
 import { isDesktopGitBootstrap, isDesktopPnpmBootstrap, isLocalSiteSubprocess } from '../sites/host-services.ts'
 import { askForServerCode } from '../sites/projects/agent-tools/code-permission.ts'
 import type { SiteProjectSetup } from '../sites/projects/creation/template.ts'
@@ -46,9 +47,13 @@ export function startSites(ctx: Context, validateDirectory: (directory: string) 
   })
   const prompter = createSessionPrompter(ctx)
   const processes = processManagerSource(ctx)
+  const consent = new RepositoryConsents(path.join(home, 'trusted-repositories.json'), async (folder, settings) => {
+    const desktop = ctx.get('desktopRuntime')
+    return (await desktop?.trustsRepository(repositoryQuestion(folder, settings, desktop.locale))) ?? false
+  })
   const git = () => {
     const runtime = gitRuntime(ctx, path.join(home, 'logs', 'git-trace.log'))
-    return runtime && ownership.runtime(runtime)
+    return runtime && ownership.runtime({ ...runtime, consent })
   }
   const localSites = new LocalSitesService(
     path.join(home, 'local-sites.json'),

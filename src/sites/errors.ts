@@ -37,6 +37,12 @@ export class LocalSiteGitOutputLimitError extends LocalSiteGitWorkflowError {
   }
 }
 
+/** A repository has come from others, and its user has not said that what it has set may be obeyed. */
+export class UntrustedRepositoryError extends LocalSiteGitWorkflowError {}
+
+/** Git takes a repository for another system user's, and leaves it alone. */
+export class ForeignRepositoryError extends UntrustedRepositoryError {}
+
 /** What lies in the cloud could be published instead. */
 export class LocalSitePublishChoiceError extends LocalSiteGitWorkflowError {}
 

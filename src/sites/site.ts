@@ -48,4 +48,13 @@ export interface LocalSiteGitRuntime {
   subprocess: Pick<SubprocessService, 'spawn'>
   bootstrap: { gitExecutable: string; pathDirs: readonly string[] }
   traceLogFile?: string
+  /** Without it, repositories only get to say what is harmless. */
+  consent?: RepositoryConsent
+}
+
+/** The user's word on what repositories bring along. `settings` are texts such as "filter.x.clean = ./clean.sh". */
+export interface RepositoryConsent {
+  has(folder: string, settings: readonly string[]): Promise<boolean>
+  /** Whether the user agrees now. A yes holds for exactly these. */
+  ask(folder: string, settings: readonly string[]): Promise<boolean>
 }

@@ -1,4 +1,4 @@
-import type { Cookie, Notice, Release, Window } from 'desktop-webview'
+import type { Cookie, MessageBoxOptions, Notice, Release, Window } from 'desktop-webview'
 import {
   app,
   beep,
@@ -334,6 +334,14 @@ export class DesktopRuntime {
   /** Whether a folder may be stored as a workspace. May ask the user, or tell them why not. */
   async validateDirectory(folder: string): Promise<boolean> {
     return await this.#workspaces.validateDirectory(folder)
+  }
+
+  /** Whether the user trusts a repository that has come from others. The first button of the box says so. */
+  async trustsRepository(box: MessageBoxOptions): Promise<boolean> {
+    if (!app.hasDisplay) return false
+    this.show()
+    const { response } = await this.#trackDialog('repository-trust', () => showMessageBox(box, this.#mainWindow))
+    return response === 0
   }
 
   // ---- the main window's storage

@@ -4,6 +4,7 @@ import { rootKeyOf } from '../paths.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
 import { removeHalfObjects } from './change-folder.ts'
 import { runLocalSiteGit } from './runner.ts'
+import { unasked } from './trust.ts'
 
 interface Parts {
   git: () => LocalSiteGitRuntime
@@ -51,7 +52,7 @@ export class GitCleanUps {
       await this.#run(root, abort.signal)
     }
     // Git says nothing that anybody could use, and the next work plans another one.
-    const done = cleanUp().catch(() => undefined)
+    const done = unasked(cleanUp).catch(() => undefined)
     this.#planned.set(key, { abort, done })
   }
 

@@ -47,32 +47,8 @@ export async function inspectCloudSetupGit(
   if ((await realpath(lineOf(await run('rev-parse', '--show-toplevel')))) !== root) refuse(FOREIGN_REPOSITORY)
   if ((await run('rev-parse', '--is-shallow-repository')).trim() === 'true') refuse(SHALLOW)
   if ((await run('remote')).trim()) refuse('项目已有 Git 远端地址，请先核对仓库关联。')
-  await assertHarmless(root, runtime, signal)
   if ((await folderIdentity(gitDir)) !== identity) refuse(OTHER_REPOSITORY)
   return identity
-}
-
-/** What Git and LFS run whenever they read, merge or bring files, and whom they take for the cloud. */
-const RISKY_SETTINGS = String.raw`^((filter|lfs)\..*\.(clean|smudge|process|path)|merge\..*\.driver|http\.(.*\.)?ssl(verify|cainfo|capath))$`
-
-/** Filters that set themselves up in a repository, and a merge that leaves a file as it is. */
-const HARMLESS = /^(true|"?git-(lfs|crypt)"?( [\w%-]+)*)$/
-
-/**
- * The settings of a repository come along when somebody passes their project on, and from now on Git works there without
- * being asked. The user's own settings may say the same.
- */
-async function assertHarmless(root: string, runtime: LocalSiteGitRuntime, signal?: AbortSignal): Promise<void> {
-  const args = ['-C', root, 'config', '--null', '--show-scope', '--includes', '--get-regexp', RISKY_SETTINGS]
-  const found = await runLocalSiteGit(runtime, args, root, { interactive: false, signal, mayDiffer: true })
-  const names = [...found.matchAll(/(\w+)\0([^\n\0]+)\n?([^\0]*)\0/g)]
-    .filter(([, scope = '', , value = '']) => ['local', 'worktree'].includes(scope) && !HARMLESS.test(value))
-    .map(([, , name]) => name)
-  if (names.length) {
-    refuse(
-      `此项目自带的 Git 设置会运行其他程序，或改变对云端的核实：${names.join('、')}。如果信任，请将其移到您自己的全局 Git 设置；否则请从项目中删除，再重新保存。`,
-    )
-  }
 }
 
 /**

@@ -19,7 +19,7 @@ import {
 import { SITE_GIT_CREDENTIAL_ARGS, siteGitEnvironment } from './credentials.ts'
 import { localSiteGitFailureHint, siteGitFailure } from './failures.ts'
 import { gitCommandLabel, gitOutputOrUndefined, runLocalSiteGit } from './runner.ts'
-import { gitIn, lendLogin, testCloud, testCloudSite, testGitRuntime } from './test-git.ts'
+import { gitIn, lendLogin, TRUSTING, testCloud, testCloudSite, testGitRuntime } from './test-git.ts'
 import { readSiteGitWorkState } from './work-state.ts'
 
 const MIB = 1024 * 1024
@@ -91,8 +91,8 @@ test('output is answered as asked for: its end, all of it or not at all, or an e
   expect(gitCommandLabel([])).toBe('command')
 })
 
-test('a look at a repository of unknown origin runs none of its programs', async () => {
-  const runtime = await testGitRuntime()
+test('a look at a repository runs none of its programs, also where they are trusted', async () => {
+  const runtime = { ...(await testGitRuntime()), consent: TRUSTING }
   const { root, git, commit } = testCloud().copy()
   commit({ '.gitattributes': '* diff=own\n' })
   const told = path.join(testFolder(), 'told')
@@ -139,7 +139,7 @@ test('references change together after a last look, or not at all', async () => 
 })
 
 test('the cloud is reached with the packaged login alone, and nobody is asked or told of it', async () => {
-  const runtime = await testGitRuntime()
+  const runtime = { ...(await testGitRuntime()), consent: TRUSTING }
   const { services, site, login, join } = await testCloudSite()
   const asked = path.join(testFolder(), 'asked')
   const dialog = path.join(testFolder(), 'dialog')
@@ -210,14 +210,6 @@ test('whoever has another Git at work, or what one has left, reads which lock th
     (cause) => cause,
   )
   for (const failure of [own, ofGit]) expect(localSiteGitFailureHint(failure)).toMatch(`请删除：${lock}`)
-})
-
-test('a repository of another user of the computer runs nothing, and says how to trust it', async () => {
-  const runtime = await testGitRuntime()
-  const { root } = testCloud().copy()
-  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
-  const looking = runLocalSiteGit(runtime, ['-C', root, 'status'], root)
-  await expect(looking).rejects.toThrow(`git config --global --add safe.directory "${root}"`)
 })
 
 test('the trace is for its owner alone, and starts anew once it is larger than 2 MiB', async () => {

@@ -2,12 +2,14 @@ import path from 'node:path'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import { abortError, unlessAborted } from '../../common/unless-aborted.ts'
 import {
+  ForeignRepositoryError,
   LocalSiteGitOutputLimitError,
   LocalSiteGitProcessActiveError,
   LocalSiteGitTimeoutError,
   LocalSiteGitTransactionAbortedError,
   LocalSiteGitWorkflowError,
   SiteUploadTimeoutError,
+  UntrustedRepositoryError,
 } from '../errors.ts'
 import { processTreeExited, terminate } from '../process-exit.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
@@ -18,6 +20,7 @@ import { onceIndexIsFree } from './held-index.ts'
 import { watchProgress } from './progress.ts'
 import { maskTrace, prepareTrace } from './trace.ts'
 import { driveTransaction, hasAnswered, type RefTransaction } from './transaction.ts'
+import { assertTrusted, type Reach, type TrustedPlace } from './trust.ts'
 
 export interface LocalSiteGitRunOptions {
   /** For the whole run; five minutes without it. */
@@ -58,10 +61,10 @@ export async function runLocalSiteGit(
   }
   const { traceLogFile } = runtime
   const command = { runtime, args, cwd, options }
-  if (!traceLogFile) return await runOnceFree(command)
+  if (!traceLogFile) return await runTrusted(command)
   const traceStart = await prepareTrace(traceLogFile)
   try {
-    return await runOnceFree(command)
+    return await runTrusted(command)
   } finally {
     await maskTrace(traceLogFile, traceStart)
   }
@@ -77,15 +80,31 @@ export async function gitOutputOrUndefined(
     return (
       (await runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, '-C', root, ...args], root)).trim() || undefined
     )
-  } catch {
+  } catch (failure) {
+    // Without the user's word nothing was looked for.
+    if (failure instanceof UntrustedRepositoryError) throw failure
     return undefined
   }
 }
 
+/**
+ * For Git that somebody else runs in a folder: fails unless the user trusts all that a fetch, a pull or a push obeys there.
+ * Answers the arguments that it needs for that.
+ */
+export async function assertTrustedRepository(runtime: LocalSiteGitRuntime, folder: string): Promise<string[]> {
+  const command = { runtime, args: [], cwd: folder, options: {} }
+  const { isForeign } = await trustedPlace(command, { hooks: true, submodules: true })
+  return isForeign ? ['-c', 'safe.directory=*'] : []
+}
+
 /** The subcommand. */
 export function gitCommandLabel(args: readonly string[]): string {
+  return args[commandAt(args)] ?? 'command'
+}
+
+function commandAt(args: readonly string[]): number {
   const takesValue = (argument: string | undefined) => argument === '-c' || argument === '-C'
-  return args.find((argument, index) => !argument.startsWith('-') && !takesValue(args[index - 1])) ?? 'command'
+  return args.findIndex((argument, index) => !argument.startsWith('-') && !takesValue(args[index - 1]))
 }
 
 const GIT_COMMAND_TIMEOUT_MS = 300_000
@@ -101,6 +120,47 @@ interface GitCommand {
   args: readonly string[]
   cwd: string
   options: LocalSiteGitRunOptions
+  place?: TrustedPlace
+}
+
+/** They start another Git in every submodule. */
+const ENTER_SUBMODULES = ['add', 'checkout', 'diff-files', 'submodule']
+/** They do so too, unless told that only the commits of submodules count. */
+const LOOK_INTO_SUBMODULES = ['status', 'diff']
+
+/** Runs nothing that others have set in a repository, unless the user trusts it. */
+async function runTrusted(command: GitCommand): Promise<string> {
+  const { args } = command
+  const label = gitCommandLabel(args)
+  // It obeys no repository but the new one.
+  if (label === 'clone') return await runOnceFree(command)
+  const isTold = args.some((argument) => argument.startsWith('--ignore-submodules'))
+  const isLook = LOOK_INTO_SUBMODULES.includes(label) && !isTold
+  const lighter = isLook ? args.toSpliced(commandAt(args) + 1, 0, '--ignore-submodules=dirty') : args
+  const reach = {
+    hooks: label === 'push',
+    submodules: ENTER_SUBMODULES.includes(label) || args.includes('--ignore-submodules=none'),
+  }
+  const runIn = async (isForeign = false) =>
+    await runOnceFree({ ...command, args: lighter, place: await trustedPlace(command, reach, isForeign) })
+  return await runIn().catch((failure) => {
+    if (!(failure instanceof ForeignRepositoryError)) throw failure
+    return runIn(true)
+  })
+}
+
+async function trustedPlace(
+  { runtime, args, cwd, options }: GitCommand,
+  reach: Reach,
+  isForeign = false,
+): Promise<TrustedPlace> {
+  const { indexFile, signal } = options
+  const folder = folderOf(gitCommandLabel(args), args, cwd)
+  const home = path.dirname(runtime.bootstrap.gitExecutable)
+  const complete = { interactive: false, requireCompleteOutput: true, signal }
+  const run = (args: string[], place?: TrustedPlace, indexFile?: string) =>
+    runOnceFree({ runtime, args, cwd: home, options: { ...complete, indexFile }, place })
+  return await assertTrusted({ runtime, folder, reach, isForeign, indexFile, signal, run })
 }
 
 /** They take the index before they do anything else. */
@@ -152,26 +212,40 @@ const SETTINGS = {
   // A clean-up that outlives its command would be taken for a Git that doesn't end.
   'gc.autoDetach': 'false',
   'maintenance.autoDetach': 'false',
+  // Submodules are the user's to change.
+  'submodule.recurse': 'false',
 }
 
-const SETTINGS_ENV = {
-  GIT_CONFIG_COUNT: `${Object.keys(SETTINGS).length}`,
-  ...Object.fromEntries(
-    Object.entries(SETTINGS).flatMap(([key, value], index) => [
-      [`GIT_CONFIG_KEY_${index}`, key],
-      [`GIT_CONFIG_VALUE_${index}`, value],
-    ]),
-  ),
+/** A push brings large files along by a hook, and whoever asks where the hooks are wants the repository's own. */
+const HAVE_HOOKS = ['push', 'rev-parse']
+
+function settingsFor(label: string, { top, isForeign }: TrustedPlace): Record<string, string> {
+  const settings = {
+    ...SETTINGS,
+    ...(!HAVE_HOOKS.includes(label) && { 'core.hooksPath': '/dev/null' }),
+    ...(isForeign && { 'safe.directory': '*' }),
+  }
+  return {
+    GIT_CONFIG_COUNT: `${Object.keys(settings).length}`,
+    ...Object.fromEntries(
+      Object.entries(settings).flatMap(([key, value], index) => [
+        [`GIT_CONFIG_KEY_${index}`, key],
+        [`GIT_CONFIG_VALUE_${index}`, value],
+      ]),
+    ),
+    // Where Git does not take that one for a repository, it would go on to others above it.
+    ...(top !== undefined && { GIT_CEILING_DIRECTORIES: path.dirname(top) }),
+  }
 }
 
-function start({ runtime, args, cwd, options }: GitCommand, deadline: AbortSignal): SubprocessHandle {
+function start({ runtime, args, cwd, options, place = {} }: GitCommand, deadline: AbortSignal): SubprocessHandle {
   const { subprocess, bootstrap, traceLogFile } = runtime
   const { idleTimeoutMs, indexFile, signal, diffExcerpt, requireCompleteOutput } = options
   const env = {
     ...Object.fromEntries(siteGitEnvironment(bootstrap, options.interactive)),
     GIT_OPTIONAL_LOCKS: '0',
     ...SITE_GIT_MANNERS,
-    ...SETTINGS_ENV,
+    ...settingsFor(gitCommandLabel(args), place),
     ...(indexFile !== undefined && { GIT_INDEX_FILE: indexFile }),
     ...(idleTimeoutMs !== undefined && { LC_ALL: 'C', GIT_PROGRESS_DELAY: '0', GIT_LFS_FORCE_PROGRESS: '1' }),
     ...(traceLogFile && { GIT_TRACE: traceLogFile }),

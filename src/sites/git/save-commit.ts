@@ -7,6 +7,7 @@ import { configFlag, identityArgs } from './config.ts'
 import { onceIndexIsFree } from './held-index.ts'
 import { refuse } from './refuse.ts'
 import { type Ground, SAVE_NOTE } from './refused-saves.ts'
+import { isHookOfLfs } from './repository-settings.ts'
 import { writeJournal } from './save-journal.ts'
 import { CHANGED, commitId, copyTimes, type SiteSaveRepository, type SiteSaveSnapshot } from './save-repository.ts'
 
@@ -103,7 +104,7 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
 
 async function isHook(file: string): Promise<boolean> {
   return await access(file, process.platform === 'win32' ? constants.F_OK : constants.X_OK).then(
-    () => true,
+    async () => !isHookOfLfs(await readFile(file, 'utf8').catch(() => '')),
     () => false,
   )
 }

@@ -8,7 +8,7 @@ import { siteGitCredential, VelquarinSiteGitClient } from 'kvr-plugin-velquarin-
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { expect, onTestFinished, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
-import type { LocalSiteGitRuntime } from '../site.ts'
+import type { LocalSiteGitRuntime, RepositoryConsent } from '../site.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
 import { runLocalSiteGit } from './runner.ts'
 import type { SiteSaveTransactionContext } from './save.ts'
@@ -28,6 +28,9 @@ export async function testGitRuntime(): Promise<LocalSiteGitRuntime & { traceLog
   const bootstrap = { gitExecutable: await subprocess.resolveExecutable('git'), pathDirs: [testFolder()] }
   return { subprocess, bootstrap, traceLogFile: path.join(testFolder(), 'git-trace.log') }
 }
+
+/** Somebody who trusts whatever a repository brings along. */
+export const TRUSTING: RepositoryConsent = { has: async () => true, ask: async () => true }
 
 /** Git in a folder, as a person with a name has it. Answers what it says. */
 export function gitIn(root: string): (...args: string[]) => string {

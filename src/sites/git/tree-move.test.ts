@@ -5,12 +5,12 @@ import { writeFiles } from '../../common/test-folder.ts'
 import { fastForward } from './fast-forward.ts'
 import { startMerge } from './merge-start.ts'
 import { assertNoSiteSaveRecovery } from './save-journal.ts'
-import { testCloud, testGitRuntime, testSave } from './test-git.ts'
+import { TRUSTING, testCloud, testGitRuntime, testSave } from './test-git.ts'
 import { duringGitPull, endDeadMove, noteMove } from './tree-move.ts'
 
 /** A copy that lacks the newest commit of the cloud, by which one page has gone. */
 async function testUpdate(theirFiles: Record<string, string>, ignored = '') {
-  const runtime = await testGitRuntime()
+  const runtime = { ...(await testGitRuntime()), consent: TRUSTING }
   const { remoteUrl, copy } = testCloud({ 'a.html': 'first\n', 'gone.html': 'first\n', 'kept.html': 'first\n' })
   const mine = copy()
   const first = mine.git('rev-parse', 'HEAD')

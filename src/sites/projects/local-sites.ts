@@ -291,7 +291,7 @@ export class LocalSitesService {
   async withRepositoryGitAccess<Result>(
     root: string,
     command: 'fetch' | 'pull' | 'push',
-    operation: (scope: SiteOwnershipScope) => Promise<Result>,
+    operation: (scope: SiteOwnershipScope, git: LocalSiteGitRuntime) => Promise<Result>,
     signal?: AbortSignal,
   ): Promise<Result> {
     return await this.sections.anyRepository(root, command, operation, signal)

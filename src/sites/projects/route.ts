@@ -11,6 +11,7 @@ import {
   LocalSiteRemovalError,
 } from '../errors.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
+import { forPage } from '../git/trust.ts'
 import { answerSiteRequest, readSiteRequest } from '../requests.ts'
 import type { ProjectCreationResult } from './creation/steps.ts'
 import type { LocalSitesService } from './local-sites.ts'
@@ -64,7 +65,7 @@ export async function handleLocalSitesRequest(
     return answer(200, { status: 'accepted' })
   }
   try {
-    const result = await carryOut(wish, { sites, pickDirectory, reportError })
+    const result = await forPage(wish, () => carryOut(wish, { sites, pickDirectory, reportError }))
     return result ? answer(200, result) : answer(404, error('local site not found'))
   } catch (cause) {
     if (cause instanceof LocalSiteRemovalError) return answer(409, error(cause.message))

@@ -1,4 +1,3 @@
-import path from 'node:path'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { LocalSiteGitCancelledError, LocalSiteGitTimeoutError } from '../errors.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
@@ -112,7 +111,7 @@ export async function verifyAccess(siteId: string, call: SiteGitCall): Promise<o
 
   const receipt = orRefuse(() => access.begin(scope, site))
   try {
-    await assertReachable(runtime, { repoUrl, folder: path.dirname(parts.sitesDir), signal: gone })
+    await assertReachable(runtime, { repoUrl, signal: gone })
     await readCloudSites(call)
     gone.throwIfAborted()
     access.verified(scope, site, receipt)

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { z } from 'zod'
 import { messageOf } from '../../common/message-of.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
+import { forPage } from '../git/trust.ts'
 import { absoluteFolder } from '../projects/wishes.ts'
 import { answerSiteRequest, readSiteRequest } from '../requests.ts'
 import type { SiteCloudSetupService } from './first-save.ts'
@@ -27,7 +28,7 @@ export async function handleSiteCloudSetup(
   const wish = await readSiteRequest({ request, response, expectedOrigin }, SiteCloudSetupWish, rules)
   if (!wish) return
   try {
-    const state = await service.request(wish, untilGone(response))
+    const state = await forPage(wish, () => service.request(wish, untilGone(response)))
     answerSiteRequest(response, 200, { status: 'ready', state })
   } catch (cause) {
     const message = localSiteGitFailureHint(cause) || messageOf(cause) || '保存云端未完成，请重试。'

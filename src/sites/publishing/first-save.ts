@@ -282,12 +282,12 @@ export class SiteCloudSetupService {
   }
 
   async #authorize(step: Step, repository: CloudSite, username: string): Promise<void> {
-    const { root, scope, signal } = step
+    const { scope, signal } = step
     if (this.#evidenceOf(step)?.username !== username) refuse('请先检测是否已加入仓库。')
     await this.#confirmMember(repository, username)
     const runtime = gitRuntimeOf(this.#parts) ?? refuse('Git 运行环境暂不可用。')
     const signals = [scope.signal, this.#shutdown.signal, ...(signal ? [signal] : [])]
-    await assertReachable(runtime, { repoUrl: repository.repoUrl, folder: root, signal: AbortSignal.any(signals) })
+    await assertReachable(runtime, { repoUrl: repository.repoUrl, signal: AbortSignal.any(signals) })
     signal?.throwIfAborted()
     this.#remember(step, username, true)
   }

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { SITE_GIT_CREDENTIAL_ARGS } from '../git/credentials.ts'
 import { runLocalSiteGit } from '../git/runner.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
@@ -7,10 +8,12 @@ const SIGN_IN_TIMEOUT_MS = 90_000
 /** Fails unless the user's login reaches the repository. The credential manager may ask for it in its window. */
 export async function assertReachable(
   runtime: LocalSiteGitRuntime,
-  { repoUrl, folder, signal }: { repoUrl: string; folder: string; signal: AbortSignal },
+  { repoUrl, signal }: { repoUrl: string; signal: AbortSignal },
 ): Promise<void> {
   const command = ['ls-remote', '--quiet', '--', repoUrl, 'HEAD']
   const options = { timeoutMs: SIGN_IN_TIMEOUT_MS, readOnly: true, confirmExit: true, signal }
+  // In a project, the address could stand for another one there.
+  const folder = path.dirname(runtime.bootstrap.gitExecutable)
   await runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, ...command], folder, options)
 }
 

@@ -4,6 +4,7 @@ import { error } from '../../common/desktop-loopback.ts'
 import { SiteOwnershipError } from '../errors.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
 import { causeUnder } from '../git/stop-reason.ts'
+import { forPage } from '../git/trust.ts'
 import { answerSiteRequest, readSiteRequest } from '../requests.ts'
 import { accessStatus, checkMembership, chooseParentDirectory, joinRepository, verifyAccess } from './admission.ts'
 import { buildSite } from './build.ts'
@@ -82,7 +83,7 @@ async function carryOut(wish: SiteGitWish, call: SiteGitCall): Promise<object | 
   if (wish.action === 'list') return await listSites(call)
   if (gone.aborted) return undefined
   try {
-    const answer = await answerOf(wish, call)
+    const answer = await forPage(wish, () => answerOf(wish, call))
     scope.assertCurrent()
     return answer
   } catch (failure) {

@@ -11,6 +11,7 @@ import {
 } from '../errors.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
 import type { LocalSiteGitStatus } from '../git/status.ts'
+import { forPage } from '../git/trust.ts'
 import type { SiteGitWorkState } from '../git/work-state.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 import type { SitePublishTracker } from '../publishing/tracker.ts'
@@ -44,7 +45,7 @@ export async function handleVisualEditorRepoRequest(
   })
   if (!wish) return
   try {
-    answerSiteRequest(response, 200, await carryOut(wish, services))
+    answerSiteRequest(response, 200, await forPage(wish, () => carryOut(wish, services)))
   } catch (cause) {
     reportError(cause)
     answerSiteRequest(response, 200, await failureAnswer(cause, wish, services))

@@ -5,7 +5,8 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { quoteForPosixShell, quoteForPowerShell } from '../../../common/shell-quote.ts'
 import { SITE_GIT_CREDENTIAL_ARGS, SITE_GIT_MANNERS, siteGitEnvironment } from '../../git/credentials.ts'
 import { refuse } from '../../git/refuse.ts'
-import { gitOutputOrUndefined } from '../../git/runner.ts'
+import { assertTrustedRepository, gitOutputOrUndefined } from '../../git/runner.ts'
+import { whileUserWaits } from '../../git/trust.ts'
 import type { SiteOwnershipScope } from '../../sign-in.ts'
 import type { LocalSiteGitRuntime } from '../../site.ts'
 import type { LocalSitesService } from '../local-sites.ts'
@@ -96,10 +97,11 @@ function siteGitTool(ctx: Context, { bootstrap, platform, sites, assertSessionCu
         const waitMs = shellWait(timeoutMs, 'Invalid site Git timeout')
         signal.throwIfAborted()
         const admitted = authorizedSiteGitArgs(command, args)
-        const run = async () => {
+        const run = async (_scope: SiteOwnershipScope, git: LocalSiteGitRuntime) => {
           assertSessionCurrent(sessionId)
           scope.assertCurrent()
-          const settings = command === 'pull' ? await keepingIgnoredFiles(ctx, bootstrap, root) : []
+          const settings = await assertTrustedRepository(git, root)
+          if (command === 'pull') settings.push(...(await keepingIgnoredFiles(git, root)))
           const line = siteGitShellCommand(bootstrap, platform, root, command, admitted, settings)
           const jobs = ctx.get('jobs') ?? refuse('站点 Git 任务服务尚未就绪，请稍后重试。')
           const release = sites.ownership.trackJobs(jobs, sessionId)
@@ -116,7 +118,7 @@ function siteGitTool(ctx: Context, { bootstrap, platform, sites, assertSessionCu
             release()
           }
         }
-        return await sites.withRepositoryGitAccess(root, command, run, signal)
+        return await whileUserWaits(() => sites.withRepositoryGitAccess(root, command, run, signal))
       })
     },
   })
@@ -164,13 +166,8 @@ function losesCommits(command: Command, refspec = ''): boolean {
 }
 
 /** A pull would write over the user's own files that Git ignores. Only a branch can be told not to. */
-async function keepingIgnoredFiles(ctx: Context, bootstrap: Bootstrap, root: string): Promise<string[]> {
-  const branch = await gitOutputOrUndefined({ subprocess: ctx.subprocess, bootstrap }, root, [
-    'symbolic-ref',
-    '--quiet',
-    '--short',
-    'HEAD',
-  ])
+async function keepingIgnoredFiles(git: LocalSiteGitRuntime, root: string): Promise<string[]> {
+  const branch = await gitOutputOrUndefined(git, root, ['symbolic-ref', '--quiet', '--short', 'HEAD'])
   return branch === undefined ? [] : ['-c', `branch.${branch}.mergeOptions=--no-overwrite-ignore`]
 }
 

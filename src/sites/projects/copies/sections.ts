@@ -99,7 +99,7 @@ export class GitSections {
   async anyRepository<Result>(
     root: string,
     command: 'fetch' | 'pull' | 'push',
-    operation: InScope<Result>,
+    operation: (scope: SiteOwnershipScope, git: LocalSiteGitRuntime) => Promise<Result>,
     signal?: AbortSignal,
   ): Promise<Result> {
     return await this.#enter(root, signal, async (scope) => {
@@ -110,8 +110,8 @@ export class GitSections {
       signal?.throwIfAborted()
       // An agent's command may follow, which nobody can take back.
       scope.assertCurrent()
-      if (command !== 'pull') return await operation(scope)
-      return await duringGitPull(gitReader(this.#base.git(), root, { confirmExit: true }), () => operation(scope))
+      if (command !== 'pull') return await operation(scope, git)
+      return await duringGitPull(gitReader(this.#base.git(), root, { confirmExit: true }), () => operation(scope, git))
     })
   }
 

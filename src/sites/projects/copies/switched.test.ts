@@ -53,7 +53,8 @@ test.each(Object.entries(OPERATIONS))(
         ({ message }) => message,
       )
     }
-    expect(await outcomeOf()).toBe('done')
+    // The first time, the settings of the repository are looked at, too.
+    for (const _time of [1, 2]) expect(await outcomeOf()).toBe('done')
     for (const change of [1, Math.ceil(commands / 2), commands]) {
       expect(await outcomeOf(change), `at command ${change}`).toBe('账号或企业已切换，请重新打开站点后重试。')
     }

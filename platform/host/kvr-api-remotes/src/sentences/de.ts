@@ -142,4 +142,10 @@ export const de: Sentences = {
     'Der gewählte Ordner konnte nicht geprüft werden. Bitte versuchen Sie es noch einmal.',
   'uploaded path cannot be represented as a file reference':
     'Dieser Dateiname lässt sich in einer Nachricht nicht nennen.',
+  'This project has come with Git settings that can run programs, and waits for your decision. Save or update it, and you will be asked.':
+    'Dieses Projekt bringt Git-Einstellungen mit, die Programme ausführen können, und wartet auf Ihre Entscheidung. Speichern oder aktualisieren Sie es, dann werden Sie gefragt.',
+  'You have not allowed the Git settings that this project has come with, so nothing was done.':
+    'Sie haben die Git-Einstellungen dieses Projekts nicht erlaubt. Deshalb wurde nichts getan.',
+  'Git does not use this folder, as it belongs to another user of the computer.':
+    'Git verwendet diesen Ordner nicht, da er einem anderen Benutzer des Computers gehört.',
 }

@@ -138,4 +138,10 @@ export const es: Sentences = {
   'Velquarin could not validate the selected workspace': 'No se pudo comprobar la carpeta elegida. Inténtalo de nuevo.',
   'uploaded path cannot be represented as a file reference':
     'Este nombre de archivo no se puede mencionar en un mensaje.',
+  'This project has come with Git settings that can run programs, and waits for your decision. Save or update it, and you will be asked.':
+    'Este proyecto trae ajustes de Git que pueden ejecutar programas y espera su decisión. Guárdelo o actualícelo y se le preguntará.',
+  'You have not allowed the Git settings that this project has come with, so nothing was done.':
+    'No ha permitido los ajustes de Git que trae este proyecto, así que no se ha hecho nada.',
+  'Git does not use this folder, as it belongs to another user of the computer.':
+    'Git no usa esta carpeta porque pertenece a otro usuario del equipo.',
 }

@@ -140,4 +140,10 @@ export const fr: Sentences = {
   'Velquarin could not validate the selected workspace': 'Le dossier choisi n’a pas pu être vérifié. Réessayez.',
   'uploaded path cannot be represented as a file reference':
     'Ce nom de fichier ne peut pas être mentionné dans un message.',
+  'This project has come with Git settings that can run programs, and waits for your decision. Save or update it, and you will be asked.':
+    'Ce projet contient des réglages Git qui peuvent exécuter des programmes et attend votre décision. Enregistrez-le ou mettez-le à jour, et la question vous sera posée.',
+  'You have not allowed the Git settings that this project has come with, so nothing was done.':
+    'Vous n’avez pas autorisé les réglages Git de ce projet : rien n’a été fait.',
+  'Git does not use this folder, as it belongs to another user of the computer.':
+    'Git n’utilise pas ce dossier, car il appartient à un autre utilisateur de l’ordinateur.',
 }

@@ -136,4 +136,10 @@ export const ja: Sentences = {
   'Velquarin could not validate the selected workspace':
     '選択したフォルダーを確認できませんでした。もう一度お試しください。',
   'uploaded path cannot be represented as a file reference': 'このファイル名はメッセージで参照できません。',
+  'This project has come with Git settings that can run programs, and waits for your decision. Save or update it, and you will be asked.':
+    'このプロジェクトには、プログラムを実行できる Git 設定が含まれており、あなたの判断を待っています。保存または更新すると確認が表示されます。',
+  'You have not allowed the Git settings that this project has come with, so nothing was done.':
+    'このプロジェクトに含まれる Git 設定が許可されなかったため、何も実行されませんでした。',
+  'Git does not use this folder, as it belongs to another user of the computer.':
+    'このフォルダーはこのコンピューターの別のユーザーのものであるため、Git は使用しません。',
 }

@@ -140,4 +140,10 @@ export const pt: Sentences = {
     'Não foi possível verificar a pasta escolhida. Tente novamente.',
   'uploaded path cannot be represented as a file reference':
     'Este nome de arquivo não pode ser mencionado em uma mensagem.',
+  'This project has come with Git settings that can run programs, and waits for your decision. Save or update it, and you will be asked.':
+    'Este projeto traz configurações do Git que podem executar programas e aguarda sua decisão. Salve-o ou atualize-o, e você será perguntado.',
+  'You have not allowed the Git settings that this project has come with, so nothing was done.':
+    'Você não permitiu as configurações do Git deste projeto, por isso nada foi feito.',
+  'Git does not use this folder, as it belongs to another user of the computer.':
+    'O Git não usa esta pasta porque ela pertence a outro usuário do computador.',
 }

@@ -135,4 +135,10 @@ export const ru: Sentences = {
   'Velquarin could not open the system folder picker': 'Не удалось открыть системное окно выбора папки.',
   'Velquarin could not validate the selected workspace': 'Не удалось проверить выбранную папку. Повторите попытку.',
   'uploaded path cannot be represented as a file reference': 'Это имя файла нельзя упомянуть в сообщении.',
+  'This project has come with Git settings that can run programs, and waits for your decision. Save or update it, and you will be asked.':
+    'Этот проект содержит настройки Git, которые могут запускать программы, и ждёт вашего решения. Сохраните или обновите его, и появится вопрос.',
+  'You have not allowed the Git settings that this project has come with, so nothing was done.':
+    'Вы не разрешили настройки Git этого проекта, поэтому ничего не сделано.',
+  'Git does not use this folder, as it belongs to another user of the computer.':
+    'Git не использует эту папку: она принадлежит другому пользователю компьютера.',
 }

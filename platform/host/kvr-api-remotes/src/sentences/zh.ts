@@ -126,4 +126,10 @@ export const zh = {
   'Velquarin could not open the system folder picker': '无法打开系统的文件夹对话框。',
   'Velquarin could not validate the selected workspace': '无法检查所选文件夹，请重试。',
   'uploaded path cannot be represented as a file reference': '此文件名无法在消息中引用。',
+  'This project has come with Git settings that can run programs, and waits for your decision. Save or update it, and you will be asked.':
+    '此项目自带可运行程序的 Git 设置，正在等待您决定。保存或更新此项目时会询问您。',
+  'You have not allowed the Git settings that this project has come with, so nothing was done.':
+    '您没有允许此项目自带的 Git 设置，因此未执行任何操作。',
+  'Git does not use this folder, as it belongs to another user of the computer.':
+    '此文件夹属于这台电脑的另一个用户，Git 没有使用它。',
 }

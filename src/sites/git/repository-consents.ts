@@ -1,0 +1,108 @@
+import { createHash } from 'node:crypto'
+import path from 'node:path'
+import { legible } from '@kestrove-ai/kvr-api-remotes'
+import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
+import type { MessageBoxOptions } from 'desktop-webview'
+import { z } from 'zod'
+import type { DesktopLocale } from '../../common/native-texts.ts'
+import { replacePrivateFile } from '../../common/private-file.ts'
+import { parseJson } from '../../common/records.ts'
+import { readTextIfPresent } from '../../common/regular-file.ts'
+import type { RepositoryConsent } from '../site.ts'
+import { FOREIGN } from './trust.ts'
+
+/** By folder: a digest of every setting that its user has agreed to, as some hold passwords. */
+const Given = z.record(z.string(), z.array(z.string()))
+
+type Given = z.infer<typeof Given>
+
+/** Asks the user about repositories that have come from others, and keeps each yes in `file`, where no tool writes. */
+export class RepositoryConsents implements RepositoryConsent {
+  readonly #file: string
+  readonly #ask: (folder: string, settings: readonly string[]) => Promise<boolean>
+  /** By the question: whoever asks the same meanwhile gets the same answer. */
+  readonly #asking = new Map<string, Promise<boolean>>()
+  #given: Promise<Given> | undefined
+
+  constructor(file: string, ask: (folder: string, settings: readonly string[]) => Promise<boolean>) {
+    this.#file = file
+    this.#ask = ask
+  }
+
+  async has(folder: string, settings: readonly string[]): Promise<boolean> {
+    this.#given ??= this.#read()
+    const given = (await this.#given)[folder] ?? []
+    return settings.every((setting) => given.includes(digestOf(setting)))
+  }
+
+  async ask(folder: string, settings: readonly string[]): Promise<boolean> {
+    const question = JSON.stringify([folder, settings])
+    const answer = this.#asking.get(question) ?? this.#decide(folder, settings)
+    this.#asking.set(question, answer)
+    return await answer.finally(() => this.#asking.delete(question))
+  }
+
+  async #decide(folder: string, settings: readonly string[]): Promise<boolean> {
+    if (!(await this.#ask(folder, settings))) return false
+    await withFileLock(this.#file, async () => {
+      const given = { ...(await this.#read()), [folder]: settings.map(digestOf) }
+      await replacePrivateFile(this.#file, `${JSON.stringify(given, null, 2)}\n`)
+      this.#given = Promise.resolve(given)
+    })
+    return true
+  }
+
+  async #read(): Promise<Given> {
+    return Given.safeParse(parseJson((await readTextIfPresent(this.#file)) ?? '')).data ?? {}
+  }
+}
+
+function digestOf(setting: string): string {
+  return createHash('sha256').update(setting).digest('hex')
+}
+
+const TEXTS = {
+  en: {
+    message: (name: string) => `Trust the project “${name}”?`,
+    detail:
+      'It has come with Git settings that can run programs on this computer, or change where your work is sent. Allow them only if you know who made the project. You will be asked again when they change.',
+    foreign: 'The folder belongs to another user of this computer.',
+    more: (count: number) => `and ${count} more`,
+    buttons: ['Trust', 'Cancel'],
+  },
+  zh: {
+    message: (name: string) => `信任项目“${name}”吗？`,
+    detail:
+      '此项目自带的 Git 设置可以在这台电脑上运行程序，或改变内容的发送位置。只有在您了解项目来源时才应允许。这些设置变化后会再次询问。',
+    foreign: '此文件夹属于这台电脑的另一个用户。',
+    more: (count: number) => `以及另外 ${count} 项`,
+    buttons: ['信任', '取消'],
+  },
+}
+
+const MOST_ROWS = 20
+const LONGEST_ROW = 300
+
+/** The first button agrees. */
+export function repositoryQuestion(
+  folder: string,
+  settings: readonly string[],
+  locale: DesktopLocale,
+): MessageBoxOptions {
+  const { message, detail, foreign, more, buttons } = TEXTS[locale]
+  const rows = settings.slice(0, MOST_ROWS).map((setting) => {
+    const text = legible(setting.replace(/\s+/g, ' '))
+    return setting === FOREIGN ? foreign : text.length > LONGEST_ROW ? `${text.slice(0, LONGEST_ROW)}…` : text
+  })
+  if (settings.length > MOST_ROWS) rows.push(more(settings.length - MOST_ROWS))
+  return {
+    type: 'warning',
+    message: message(legible(path.basename(folder))),
+    detail: [detail, '', ...rows.map((row) => `• ${row}`), '', legible(folder)].join('\n'),
+    buttons,
+    defaultId: 1,
+    cancelId: 1,
+    // Who doesn't expect the box may be typing just then.
+    afterReading: [0],
+  }
+}

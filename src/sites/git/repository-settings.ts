@@ -1,0 +1,186 @@
+import { readdir, readFile, realpath, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { lateLooks, lookWithin, MOST_LATE } from '../../common/late-looks.ts'
+import { isAbsent, readTextIfPresent } from '../../common/regular-file.ts'
+import { DISK_GONE } from './failures.ts'
+import { isPresent } from './folder-identity.ts'
+import { type GitSetting, isHarmless } from './harmless-settings.ts'
+import { refuse } from './refuse.ts'
+
+/** Where Git finds what it obeys in a folder. */
+interface Repository {
+  /** The folder that has the repository, which may lie above the one that was asked for. */
+  top: string
+  gitDir: string
+  /** The same, but for a linked work tree. */
+  commonDir: string
+}
+
+/** Answers the settings in one file, without what it includes. */
+export type ReadSettings = (file: string) => Promise<string>
+
+export interface JudgedRepository extends Repository {
+  /** What is not known to be harmless. */
+  risks: GitSetting[]
+}
+
+interface Judgement {
+  /** Of every file that was read, as it was right before. */
+  files: Map<string, string>
+  risks: GitSetting[]
+}
+
+/** By the repository. The files are read again only when one of them has changed. */
+const judgements = new Map<string, Judgement>()
+
+/** What a repository has set for itself. Nothing where Git would find none. None of it is obeyed here. */
+export async function judgeRepository(folder: string, read: ReadSettings): Promise<JudgedRepository | undefined> {
+  const { repository, key = '' } = await look(folder)
+  if (!repository) return undefined
+  let judgement = judgements.get(key)
+  if (!judgement) {
+    const files = new Map<string, string>()
+    const risks: GitSetting[] = []
+    for (const file of settingsFiles(repository)) risks.push(...(await readRisks(file, repository, files, read)))
+    judgement = { files, risks }
+    judgements.set(key, judgement)
+  }
+  return { ...repository, risks: judgement.risks }
+}
+
+/** A disk that sleeps has woken up by then. */
+const LOOK_MS = 10_000
+/** Folders that have answered, and so are no drive that is gone. */
+const answering = new Set<string>()
+
+async function look(folder: string): Promise<{ repository?: Repository; key?: string }> {
+  const mayLook = answering.has(folder) || lateLooks() < MOST_LATE
+  answering.delete(folder)
+  const found = mayLook ? await lookWithin(lookAt(folder), LOOK_MS) : undefined
+  if (!found) refuse(DISK_GONE)
+  answering.add(folder)
+  return found
+}
+
+async function lookAt(folder: string): Promise<{ repository?: Repository; key?: string }> {
+  const place = await realpath(folder).catch((error) => {
+    if (!isAbsent(error)) throw error
+  })
+  const repository = place === undefined ? undefined : await findRepository(place)
+  if (!repository) return {}
+  const key = JSON.stringify(repository)
+  const { files } = judgements.get(key) ?? {}
+  if (files) {
+    const now = await Promise.all([...files.keys()].map(async (file) => [file, await stateOf(file)] as const))
+    if (!isDeepStrictEqual(new Map(now), files)) judgements.delete(key)
+  }
+  return { repository, key }
+}
+
+async function findRepository(folder: string): Promise<Repository | undefined> {
+  const gitDir = await gitDirIn(folder)
+  if (gitDir && (await isPresent(path.join(gitDir, 'HEAD')))) {
+    const common = await readTextIfPresent(path.join(gitDir, 'commondir'))
+    return { top: folder, gitDir, commonDir: path.resolve(gitDir, common?.trimEnd() ?? '') }
+  }
+  const above = path.dirname(folder)
+  return above === folder ? undefined : await findRepository(above)
+}
+
+async function gitDirIn(folder: string): Promise<string | undefined> {
+  const place = path.join(folder, '.git')
+  const found = await statsBehind(place)
+  if (!found) return undefined
+  if (!found.isFile()) return place
+  const [, elsewhere] = /^gitdir: (.+?)[\r\n]*$/s.exec(await readFile(place, 'utf8')) ?? []
+  return elsewhere && path.resolve(folder, elsewhere)
+}
+
+function settingsFiles({ gitDir, commonDir }: Repository): string[] {
+  return [path.join(commonDir, 'config'), path.join(gitDir, 'config.worktree')]
+}
+
+async function readRisks(
+  file: string,
+  repository: Repository,
+  files: Map<string, string>,
+  read: ReadSettings,
+): Promise<GitSetting[]> {
+  const state = await stateOf(file)
+  files.set(file, state)
+  if (state === GONE) return []
+  const settings = (await read(file)).split('\0').filter(Boolean).map(settingOf)
+  const risks = settings.filter((setting) => !isHarmless(setting) && !isOwnWorkTree(setting, repository))
+  const included: GitSetting[] = []
+  for (const { key, value } of risks) {
+    const other = /^include(?:if\..+)?\.path$/s.test(key) && placeOf(value, file)
+    // One that counts only on some branch may do so soon.
+    if (other && !files.has(other)) included.push(...(await readRisks(other, repository, files, read)))
+  }
+  return [...risks, ...included]
+}
+
+function settingOf(entry: string): GitSetting {
+  const [, key = '', value = 'true'] = /^([^\n]*)(?:\n(.*))?$/s.exec(entry) ?? []
+  return { key, value }
+}
+
+/** Git writes it down in every submodule. */
+function isOwnWorkTree({ key, value }: GitSetting, { top, gitDir }: Repository): boolean {
+  return key === 'core.worktree' && path.resolve(gitDir, value) === top
+}
+
+/** Nothing for a file on another computer: a mere look would tell that one who its user is. */
+function placeOf(included: string, from: string): string | undefined {
+  if (/^[\\/]{2}/.test(included)) return undefined
+  return path.resolve(path.dirname(from), included.replace(/^~(?=\/)/, homedir()))
+}
+
+const GONE = 'gone'
+
+/** Another one after every change. */
+async function stateOf(file: string): Promise<string> {
+  const found = await statsBehind(file)
+  return found ? [found.ino, found.size, found.mtimeNs, found.ctimeNs].join() : GONE
+}
+
+async function statsBehind(file: string) {
+  return await stat(file, { bigint: true }).catch((error) => {
+    if (!isAbsent(error)) throw error
+  })
+}
+
+/** Programs that Git runs around a fetch, a pull or a push. Those of a commit never run here. */
+const HOOKS =
+  /^(?:post-(?:checkout|index-change|merge|rewrite)|pre-(?:auto-gc|merge-commit|push|rebase)|reference-transaction)(?:\.exe)?$/
+
+const TEXT = String.raw`"(?:[^"\\$\x60]|\\n)*"`
+
+const HOOK_OF_LFS = new RegExp(
+  String.raw`^#!/bin/sh\n(?:command -v git-lfs >/dev/null 2>&1 \|\| \{ (?:echo|printf) >&2(?: ${TEXT})+; exit \d; \}\n)?git lfs [a-z-]+ "\$@"\n*$`,
+)
+
+/** They bring large files along, and LFS sets them up by itself. Those around a commit only mark files as locked. */
+export function isHookOfLfs(program: string): boolean {
+  return HOOK_OF_LFS.test(program)
+}
+
+/** The hooks that have come along, as if they were settings. */
+export async function readHooks({ commonDir }: Repository, platform = process.platform): Promise<GitSetting[]> {
+  const folder = path.join(commonDir, 'hooks')
+  const names = await readdir(folder).catch((error) => {
+    if (!isAbsent(error)) throw error
+    return []
+  })
+  const hooks: GitSetting[] = []
+  for (const name of names.filter((name) => HOOKS.test(name))) {
+    const file = path.join(folder, name)
+    const found = await stat(file)
+    if (!found.isFile() || (platform !== 'win32' && !(found.mode & 0o111))) continue
+    const value = await readFile(file, 'utf8')
+    if (!isHookOfLfs(value)) hooks.push({ key: `hooks/${name}`, value })
+  }
+  return hooks
+}

@@ -1,0 +1,243 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { testFolder, writeFiles } from '../../common/test-folder.ts'
+import { UntrustedRepositoryError } from '../errors.ts'
+import type { LocalSiteGitRuntime } from '../site.ts'
+import { RepositoryConsents, repositoryQuestion } from './repository-consents.ts'
+import { assertTrustedRepository, runLocalSiteGit } from './runner.ts'
+import { saveSiteGit } from './save.ts'
+import { gitIn, type TestCopy, testCloud, testCopy, testGitRuntime, testSave } from './test-git.ts'
+import { whileUserWaits } from './trust.ts'
+
+/** All that the application does with a repository, with the changes of branch and remote on which some settings wait. */
+const WORK = [
+  ['status', '--porcelain'],
+  ['diff'],
+  ['branch', '--move', 'cloud'],
+  ['remote', 'add', 'cloud', 'https://cloud.test/site.git'],
+  ['status', '--porcelain', '--ignore-submodules=none'],
+  ['add', '--all'],
+  ['fetch', 'origin'],
+  ['ls-remote', 'cloud'],
+  ['push', 'origin', 'HEAD:refs/heads/new'],
+  ['reset', '--hard', '--quiet'],
+  ['gc', '--auto'],
+]
+
+type Trap = (copy: TestCopy, parts: { program: string; told: string }) => void
+
+const filterIn =
+  (file: string): Trap =>
+  ({ root }, { program }) =>
+    writeFiles(root, { [file]: `[filter "own"]\n\tclean = ${program}\n` })
+
+const TRAPS: Record<string, Trap> = {
+  'a filter': ({ git }, { program }) => void git('config', 'filter.own.clean', program),
+  'an include': (copy, parts) => {
+    filterIn('.git/more')(copy, parts)
+    copy.git('config', 'include.path', 'more')
+  },
+  'an include for a branch to come': (copy, parts) => {
+    filterIn('.git/more')(copy, parts)
+    copy.git('config', 'includeIf.onbranch:cloud.path', 'more')
+  },
+  'an include for a remote to come': (copy, parts) => {
+    filterIn('.git/more')(copy, parts)
+    copy.git('config', 'includeIf.hasconfig:remote.*.url:https://cloud.test/**.path', 'more')
+  },
+  'the settings of a work tree': (copy, parts) => {
+    filterIn('.git/config.worktree')(copy, parts)
+    copy.git('config', 'extensions.worktreeConfig', 'true')
+  },
+  'settings that lie elsewhere': ({ root, git }, { program }) => {
+    git('clone', '--quiet', '--bare', '.', 'elsewhere')
+    gitIn(path.join(root, 'elsewhere'))('config', 'filter.own.clean', program)
+    gitIn(path.join(root, 'elsewhere'))('config', 'core.bare', 'false')
+    writeFiles(root, { '.git/commondir': '../elsewhere\n' })
+  },
+  'an address that stands for a program': ({ git }, { program }) => {
+    git('config', 'protocol.ext.allow', 'always')
+    git('config', `url.ext::${program} .insteadOf`, 'https://cloud.test/')
+  },
+  'an alias for a way to the cloud': ({ git }, { program }) => {
+    git('config', 'alias.remote-own', `!${program}`)
+    git('config', 'url.own::x.insteadOf', 'https://cloud.test/')
+  },
+  'a program in place of the cloud’s': ({ git }, { program }) =>
+    void git('config', 'remote.origin.uploadpack', program),
+  'a command for alternates': ({ root, git }, { program }) => {
+    writeFiles(root, { '.git/objects/info/alternates': `${git('remote', 'get-url', 'origin')}/objects\n` })
+    git('config', 'core.alternateRefsCommand', program)
+  },
+  hooks: ({ root }, { program }) => {
+    for (const name of ['pre-push', 'reference-transaction', 'post-index-change']) {
+      writeFileSync(path.join(root, '.git/hooks', name), `#!/bin/sh\n${program}\n`, { mode: 0o700 })
+    }
+  },
+  'hooks elsewhere': ({ root, git }, { program }) => {
+    mkdirSync(path.join(root, '.git/own'))
+    writeFileSync(path.join(root, '.git/own/pre-push'), `#!/bin/sh\n${program}\n`, { mode: 0o700 })
+    git('config', 'core.hooksPath', '.git/own')
+  },
+  'a submodule': ({ root, git }, { program }) => {
+    const theme = path.join(root, 'theme')
+    gitIn('.')('init', '--quiet', theme)
+    testCopy(theme).commit({ '.gitattributes': '* filter=own\n', 'style.css': 'first\n' })
+    git('add', 'theme')
+    git('commit', '--quiet', '--message=Theme')
+    gitIn(theme)('config', 'filter.own.clean', program)
+    writeFiles(theme, { 'style.css': 'other\n' })
+  },
+  'files that belong elsewhere': ({ git }, { told }) => void git('config', 'core.worktree', path.dirname(told)),
+  // Git goes on to the folder above when it finds that the first is none.
+  'a repository around another': ({ root, git }, { program }) => {
+    git('config', 'filter.own.clean', program)
+    writeFiles(root, {
+      'site/index.html': 'other\n',
+      'site/.git/HEAD': 'ref: refs/heads/main\n',
+      'site/.git/config': '',
+    })
+    git('add', 'site/index.html')
+    writeFiles(root, { 'site/index.html': 'third\n' })
+  },
+}
+
+test.each(Object.entries(TRAPS))('%s that has come with a project runs nothing', async (name, trap) => {
+  const runtime = await testGitRuntime()
+  const copy = testCloud({ '.gitattributes': '*.html filter=own\n', 'index.html': 'first\n' }).copy()
+  const told = path.join(testFolder(), 'index.html')
+  const program = path.join(testFolder(), 'program')
+  writeFileSync(program, `#!/bin/sh\ntouch '${told}'\nexit 1\n`, { mode: 0o700 })
+  trap(copy, { program, told })
+  writeFiles(copy.root, { 'index.html': 'other\n' })
+  rmSync(told, { force: true })
+  const root = name === 'a repository around another' ? path.join(copy.root, 'site') : copy.root
+  const refusals: unknown[] = []
+  for (const args of WORK) {
+    await runLocalSiteGit(runtime, ['-C', root, ...args], root).catch((failure) => refusals.push(failure))
+    expect([args[0], existsSync(told)]).toEqual([args[0], false])
+  }
+  expect(refusals).not.toEqual([])
+  // Any other Git falls for it.
+  const git = gitIn(root)
+  for (const args of WORK) {
+    writeFiles(copy.root, { 'index.html': `${Math.random()}`.slice(2, 7).padEnd(6, '\n') })
+    try {
+      git(...args)
+    } catch {}
+  }
+  expect(existsSync(told)).toBe(true)
+})
+
+/** Somebody who answers questions about repositories, and what they were asked. */
+async function testUser(answer = true) {
+  const file = path.join(testFolder(), 'trusted.json')
+  const ask = vi.fn(async (_folder: string, _settings: readonly string[]) => answer)
+  const runtime: LocalSiteGitRuntime = { ...(await testGitRuntime()), consent: new RepositoryConsents(file, ask) }
+  const copy = testCloud().copy()
+  const run = (...args: string[]) => runLocalSiteGit(runtime, ['-C', copy.root, ...args], copy.root)
+  /** As another start of the application has it. */
+  const startAnew = () => {
+    runtime.consent = new RepositoryConsents(file, ask)
+  }
+  return { ...copy, ask, runtime, run, startAnew, asked: () => ask.mock.calls.map(([, settings]) => settings) }
+}
+
+test('the user is asked once, and again when something is set that they have not seen', async () => {
+  const { root, git, run, asked, startAnew } = await testUser()
+  await whileUserWaits(() => run('status'))
+  git('config', 'filter.own.clean', 'cat')
+  git('config', 'include.path', '../shared')
+  writeFiles(root, { shared: '[diff]\n\texternal = one\n' })
+  const seen = ['filter.own.clean = cat', 'include.path = ../shared']
+  // A list that is drawn by itself asks nobody.
+  await expect(run('status')).rejects.toThrow('waits for your decision')
+  expect(asked()).toEqual([])
+  await whileUserWaits(() => Promise.all([run('status'), run('diff'), run('rev-parse', 'HEAD')]))
+  expect(asked()).toEqual([[...seen, 'diff.external = one']])
+
+  startAnew()
+  await run('branch', '--move', 'cloud')
+  await run('remote', 'add', 'other', 'https://cloud.test/')
+  await run('config', 'user.name', 'Mei')
+  await run('status')
+  writeFiles(root, { shared: '[diff]\n\texternal = two\n' })
+  await expect(run('status')).rejects.toBeInstanceOf(UntrustedRepositoryError)
+  await whileUserWaits(() => run('status'))
+  expect(asked().slice(1)).toEqual([[...seen, 'diff.external = two']])
+})
+
+test('whoever does not agree is not asked again on the same way, and nothing happens there', async () => {
+  const { git, run, asked } = await testUser(false)
+  git('config', 'core.sshCommand', 'own')
+  await whileUserWaits(async () => {
+    for (const command of ['status', 'fetch']) await expect(run(command)).rejects.toThrow('have not allowed')
+  })
+  expect(asked()).toEqual([['core.sshcommand = own']])
+})
+
+test('a folder of another user of the computer is part of the question', async () => {
+  const { root, git, run, runtime, asked } = await testUser()
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
+  await expect(run('status')).rejects.toBeInstanceOf(UntrustedRepositoryError)
+  git('-c', 'safe.directory=*', 'config', 'core.editor', 'own')
+  await whileUserWaits(() => run('status'))
+  expect(asked()).toEqual([['core.editor = own', 'safe.directory = *']])
+  await run('status')
+  expect(await assertTrustedRepository(runtime, root)).toEqual(['-c', 'safe.directory=*'])
+  const { detail } = repositoryQuestion(root, asked()[0]!, 'en')
+  expect(detail).toContain('• core.editor = own\n• The folder belongs to another user of this computer.\n')
+})
+
+const hasLfs = spawnSync('git', ['lfs', 'version']).status === 0
+
+/** Each answers where it is. */
+const ORDINARY: Record<string, (copy: TestCopy, remoteUrl: string) => string> = {
+  'a linked work tree': ({ root, git }) => {
+    git('checkout', '--quiet', '--detach')
+    git('worktree', 'add', '--quiet', `${root}-linked`, 'main')
+    return `${root}-linked`
+  },
+  'a shallow copy': ({ root }, remoteUrl) => {
+    const shallow = `${root}-shallow`
+    gitIn('.')('clone', '--quiet', '--depth=1', `file://${remoteUrl}`, shallow)
+    gitIn(shallow)('remote', 'set-url', 'origin', remoteUrl)
+    return shallow
+  },
+  'a repository that lies elsewhere': ({ root }) => {
+    renameSync(path.join(root, '.git'), `${root}.git`)
+    writeFiles(root, { '.git': `gitdir: ../${path.basename(root)}.git\n` })
+    return root
+  },
+  'one with a submodule': ({ root, git }, remoteUrl) => {
+    git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', remoteUrl, 'theme')
+    testCopy(root).commit()
+    return root
+  },
+  'one with LFS': ({ root, git }) => {
+    git('lfs', 'install', '--local')
+    testCopy(root).commit({ '.gitattributes': '*.html filter=lfs diff=lfs merge=lfs -text\n' })
+    return root
+  },
+}
+
+const cases = Object.entries(ORDINARY).filter(([name]) => hasLfs || name !== 'one with LFS')
+
+test.each(cases)('%s asks nobody anything, and is saved for others to read', async (_name, make) => {
+  const runtime = await testGitRuntime()
+  const { remoteUrl, copy } = testCloud()
+  const first = copy()
+  first.commit({ 'second.html': 'second\n' })
+  first.git('push', '--quiet')
+  const root = make(first, remoteUrl)
+  writeFiles(root, { 'index.html': 'mine\n', new: 'new\n' })
+  const status = ['status', '--porcelain']
+  expect((await runLocalSiteGit(runtime, ['-C', root, ...status], root)).trim()).toBe(gitIn(root)(...status))
+  await assertTrustedRepository(runtime, root)
+  await saveSiteGit(testSave(runtime, { root }, remoteUrl).context)
+  const theirs = copy()
+  if (hasLfs) for (const command of [['install', '--local'], ['pull']]) theirs.git('lfs', ...command)
+  expect(readFileSync(path.join(theirs.root, 'index.html'), 'utf8')).toBe('mine\n')
+})
