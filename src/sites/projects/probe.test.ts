@@ -89,15 +89,20 @@ test('only our own server can prove that it is ours', async () => {
 test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
   'another user of the machine who answers first is not taken for the site',
   async () => {
-    const serving = `const server = require('node:http').createServer((_request, response) => response.end(process.argv[1]))
+    const serving = `const [, page, hides] = process.argv
+      const server = require('node:http').createServer((_request, response) => {
+        if (hides) server.close()
+        response.end(page)
+      })
       server.listen(0, '127.0.0.1', () => console.log(server.address().port))`
-    const status = async (uid: number) => {
-      const child = spawn(process.execPath, ['-e', serving, OURS], { uid, cwd: '/', env: {} })
+    const status = async (uid: number, ...hides: string[]) => {
+      const child = spawn(process.execPath, ['-e', serving, OURS, ...hides], { uid, cwd: '/', env: {} })
       onTestFinished(() => void child.kill())
       const [port] = await once(child.stdout, 'data')
       return (await probes.look(site, [Number(port)])).status
     }
     expect([await status(0), await status(33), await status(1234)]).toEqual(['open', 'open', 'not-running'])
+    expect(await status(1234, 'hides')).toBe('not-running')
   },
 )
 
