@@ -84,8 +84,9 @@ export function followStatuses(
     }
     before = byId
     heard.set(byId[ids[0]!]?.updatedAt ?? 0)
-    working.replace(ids.filter((id) => next[id]?.running))
-    asking.replace(ids.filter((id) => next[id]?.pendingInteraction?.kind === 'question'))
+    const withStatus = Object.keys(next)
+    working.replace(withStatus.filter((id) => next[id]!.running))
+    asking.replace(withStatus.filter((id) => next[id]!.pendingInteraction?.kind === 'question'))
     failures.replace([...failed].filter(isListed))
     unread.replace([...finished].slice(-MOST_UNREAD))
     statuses.set(keepEqualParts(statuses.getSnapshot(), next))
