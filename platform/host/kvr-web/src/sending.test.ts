@@ -112,6 +112,11 @@ test('only an address that the user or a page has given leaves without a questio
 })
 
 test('whatever is typed into a page of a site asks, and is said with the name that can mislead nobody', async () => {
+  const open = (address: string) => permissionToSend(new Context(), undefined, address)
+  const plain = 'https://茶.example/绿'
+  expect(await open(plain)).toMatchObject({ detail: plain })
+  for (const address of ['https:/tea.example', 'https://tea.exam%70le/', 'https:\\\\tea.example'])
+    expect(await open(address), address).toMatchObject({ detail: 'https://tea.example/' })
   const type = (page: string) =>
     permissionToSend(new Context(), agentWith([says('user', `See ${page}`), seen('read')]), page, 'my secret')
   expect(await type('http://localhost:4321/')).toBeUndefined()
