@@ -8,6 +8,7 @@ test('a site’s server runs its code, and text only where that names a program'
       'src/pages/tea.md',
       '---\nlayout: "../layouts/Page.astro"\ntitle: Tea\n---\nIts layout: ![Green](./tea.png "Tea") {5}',
     ],
+    ['src/content/tea.md', ''],
     ['README.md', 'The layout of C:\\tea: what is where?\n---\nSee tea.png'],
     [
       'src/content/tea.md',
@@ -16,7 +17,7 @@ test('a site’s server runs its code, and text only where that names a program'
     ['src/content/tea.md', '![茶](/茶/绿.webp) and ![](https://tea.example/a.php?b=1), not [this](./plan.yaml)'],
     [
       'src/styles/site.css',
-      '@import "tailwindcss";\n@import url(https://fonts.example/css?a);\n@import "./more.css" layer(x);',
+      '/* Tea */\n@import "tailwindcss";\n@import url(https://fonts.example/css?a);\n@import "./more.css" layer(x);',
     ],
     ['src/data/tea.json', '{ "a": 1 }'],
     ['src/data/tea.yaml', 'a: 1'],
@@ -33,6 +34,7 @@ test('a site’s server runs its code, and text only where that names a program'
     ['package.json'],
     ['tsconfig.json'],
     ['packages/tea/package.json'],
+    ['src/components/tsconfig.json', '{ "compilerOptions": { "jsxImportSource": "/src/data/tea.yaml?" } }'],
     ['src/.postcssrc.json'],
     ['.env'],
     // Astro imports these.
@@ -50,6 +52,7 @@ test('a site’s server runs its code, and text only where that names a program'
     ['src/content/a.yaml', 'cover: "../data/tea.yaml\\x3Fa.png"'],
     ['src/content/a.json', '[{ "cover": "../data/tea.yaml?a.png" }]'],
     ['src/styles/site.css', '@plugin "../data/tea.yaml";'],
+    ['src/styles/site.css', '@plu/**/gin "../data/tea.js";'],
     ['src/styles/site.css', '@import "./plugins.txt";'],
     ['src/styles/site.css', '@import url(../../../beside.css);'],
   ]

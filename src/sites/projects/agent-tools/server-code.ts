@@ -25,8 +25,8 @@ export function isServerCode(root: string, file: string, text: string): boolean 
   if (/\.css$/i.test(name)) return takesPlugins(root, file, text)
   // It does the same with the names of slots.
   if (/\.html?$/i.test(name)) return /<slot(?!\s*\/?>)/i.test(text)
-  // Those at the top set up programs, as hidden ones and manifests do everywhere.
-  const isData = /[\\/].*\.(json|ya?ml)$/i.test(name) && !/(^|[\\/])(\.|package\.json$)/i.test(name)
+  // Those at the top set up programs, as hidden ones and manifests do everywhere, and the settings of compilers.
+  const isData = /[\\/].*\.(json|ya?ml)$/i.test(name) && !/(^|[\\/])(\.|[jt]sconfig|package\.json$)/i.test(name)
   return isData ? importsFile(text) : !SHOWN.test(name)
 }
 
@@ -50,8 +50,8 @@ const PICTURE = /!\[[^\]]*\]\((https?:\/\/[^\s()<>\\]+|[^\s()<>?#%&:\\]+\.(png|j
 /** Astro loads the layout of a page, and whatever stands there as a picture, like modules. Only plain ones are known. */
 function loadsPrograms(root: string, file: string, text: string): boolean {
   if (text.replace(PICTURE, ' ').includes('![')) return true
-  const [before, settings = ''] = text.trimStart().split(/(?:^|\n)(?:---|\+\+\+)/)
-  if (before) return false
+  const [before, settings] = text.trimStart().split(/(?:^|\n)(?:---|\+\+\+)/)
+  if (before || settings === undefined) return false
   const layout = /^layout: *(["']?)([\w@~./-]+\.astro)\1 *\r?$/m
   const others = settings.replace(layout, (line, _quote, target) => (isOfSite(root, file, target) ? '' : line))
   // Beside the first line stands the language of the settings, which can be JavaScript.
@@ -64,7 +64,8 @@ function takesPlugins(root: string, file: string, text: string): boolean {
   const imported = /@(?:import|reference)\s+(?:url\(\s*)?["']?([^"'()\s;\\]+)/gi
   const isStyle = (target: string) => isOfSite(root, file, target) && !/\.(?!css$)\w+$/i.test(target)
   const rest = text.replace(imported, (rule, target) => (isStyle(target) ? '' : rule))
-  return /@(plugin|config|import|reference)|composes/i.test(rest)
+  // Tailwind leaves out comments, also in the middle of a word.
+  return /@(plugin|config|import|reference|[\w-]*\/\*)|composes/i.test(rest)
 }
 
 function isOfSite(root: string, file: string, target: string): boolean {
