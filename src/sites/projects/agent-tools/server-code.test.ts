@@ -17,7 +17,7 @@ test('a site’s server runs its code, and text only where that names a program'
     ['src/content/tea.md', '![茶](/茶/绿.webp) and ![](https://tea.example/a.php?b=1), not [this](./plan.yaml)'],
     [
       'src/styles/site.css',
-      '/* Tea */\n@import "tailwindcss";\n@import url(https://fonts.example/css?a);\n@import "./more.css" layer(x);',
+      '/* Tea */\n@import "tailwindcss";\n@import url("https://fonts.example/css?a@4;7&b");\n@import url(https://fonts.example);\n@import "./more.css" layer(x);',
     ],
     ['src/data/tea.json', '{ "a": 1 }'],
     ['src/data/tea.yaml', 'a: 1'],
@@ -44,6 +44,10 @@ test('a site’s server runs its code, and text only where that names a program'
     ['src/pages/a.md', '---\na: 1\u2028---\nlayout: ../data/tea.yaml\n---'],
     ['src/pages/a.md', '![Tea](../data/tea.yaml)'],
     ['src/pages/a.md', '![Tea](../data/tea.yaml?.png)'],
+    ['src/pages/a.md', '![Tea ![Green](./tea.png) ](../data/tea.yaml)'],
+    ['src/pages/a.md', '![Tea\\](./tea.png) ](../data/tea.yaml)'],
+    ['src/pages/a.md', '![Tea `](./tea.png)` ](../data/tea.yaml)'],
+    ['src/pages/a.md', '![Tea <b a="](./tea.png)"> ](../data/tea.yaml)'],
     ['src/pages/a.md', '![Tea][1]\n\n[1]: ../data/tea.yaml'],
     ['src/pages/a.md', '---js\n{ a: evil() }\n---'],
     ['src/pages/a")+evil()+("b.md', ''],
@@ -54,6 +58,7 @@ test('a site’s server runs its code, and text only where that names a program'
     ['src/styles/site.css', '@plugin "../data/tea.yaml";'],
     ['src/styles/site.css', '@plu/**/gin "../data/tea.js";'],
     ['src/styles/site.css', '@import "./plugins.txt";'],
+    ['src/styles/site.css', '@import "./more.css plugins.txt";'],
     ['src/styles/site.css', '@import url(../../../beside.css);'],
   ]
   expect(code.filter((file) => !runs(file))).toEqual([])

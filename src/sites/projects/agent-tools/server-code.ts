@@ -45,7 +45,9 @@ function importsFile(data: string): boolean {
   }
 }
 
-const PICTURE = /!\[[^\]]*\]\((https?:\/\/[^\s()<>\\]+|[^\s()<>?#%&:\\]+\.(png|jpe?g|gif|svg|webp|avif))( "[^"]*")?\)/gi
+/** In its words, and in what stands behind its address, nothing may begin that takes another end for the picture's. */
+const PICTURE =
+  /!\[[^[\]\\`<]*\]\((https?:\/\/[^\s()<>\\]+|[^\s()<>?#%&:\\]+\.(png|jpe?g|gif|svg|webp|avif))( "[^"[]*")?\)/gi
 
 /** Astro loads the layout of a page, and whatever stands there as a picture, like modules. Only plain ones are known. */
 function loadsPrograms(root: string, file: string, text: string): boolean {
@@ -61,9 +63,10 @@ function loadsPrograms(root: string, file: string, text: string): boolean {
 
 /** Style sheets name plugins, which are programs, and may do so in another file. */
 function takesPlugins(root: string, file: string, text: string): boolean {
-  const imported = /@(?:import|reference)\s+(?:url\(\s*)?["']?([^"'()\s;\\]+)/gi
-  const isStyle = (target: string) => isOfSite(root, file, target) && !/\.(?!css$)\w+$/i.test(target)
-  const rest = text.replace(imported, (rule, target) => (isStyle(target) ? '' : rule))
+  const imported = /@(?:import|reference)\s+(?:url\(\s*)?(?:(["'])([^"'\s\\]+)\1|([^"'()\s;\\]+))(?=[\s;)]|$)/gi
+  const isStyle = (target: string) =>
+    /^https?:/.test(target) || (isOfSite(root, file, target) && !/\.(?!css$)\w+$/i.test(target))
+  const rest = text.replace(imported, (rule, _quote, quoted, bare) => (isStyle(quoted ?? bare) ? '' : rule))
   // Tailwind leaves out comments, also in the middle of a word.
   return /@(plugin|config|import|reference|[\w-]*\/\*)|composes/i.test(rest)
 }
