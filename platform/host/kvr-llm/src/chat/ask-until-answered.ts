@@ -47,8 +47,8 @@ export async function askUntilAnswered(
     try {
       const opened = await openAnswer(target, body, { signal, answered })
       if ('choices' in opened || !isPassing(opened.refusal)) return opened
-      // Other numbers are about how busy it is.
-      if ((opened.refusal.status ?? 500) === 500) faults += 1
+      // Other numbers are about how busy it is. Behind a gateway, a server that has crashed gives a 502.
+      if ([500, 502].includes(opened.refusal.status ?? 500)) faults += 1
       if (faults >= mostFaults) return opened
       throw await busy(opened.refusal, target, request)
     } catch (thrown) {

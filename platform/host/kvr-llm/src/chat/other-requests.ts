@@ -48,7 +48,7 @@ export function* plainerWays(way: Way, last: Way, { messages }: LlmRequest): Gen
   yield { ...way, images, forms: { ...forms, tools: 'told' } }
   const plainest: Way = { ...way, images, forms: { ...forms, tools: 'never' } }
   yield plainest
-  if (isLong) yield* shorter({ ...plainest, room: last.room }, messages)
+  if (isLong) yield { ...plainest, room: SHORT }
 }
 
 function* shorter(way: Way, messages: readonly LlmMessage[]): Generator<Way> {

@@ -406,6 +406,11 @@ const TEMPERS: [temper: string, objects: (body: any) => boolean, refusal: Played
     { status: 500, body: error('can only concatenate str (not "list") to str') },
   ],
   [
+    'crashes at every picture, behind a gateway',
+    ({ messages }) => JSON.stringify(messages).includes('image_url'),
+    { status: 502, body: '<html>Bad Gateway</html>' },
+  ],
+  [
     'has no ear for systems',
     ({ messages }) => messages[0].role === 'system',
     { status: 418, body: error('Who are you?') },
