@@ -35,7 +35,7 @@ export function askForServerCode(ctx: Context, registry: SiteRegistry, file: str
       const site = around.find(({ id, addedAt }) => allowed[id] !== addedAt)
       // What fails here fails again when the file is written, and says so then.
       const change = site && (await rewrite(target).catch(() => undefined))
-      if (!change || !isServerCode(site.root, target, change.after)) return next()
+      if (!change || !isServerCode(site.root, target, change)) return next()
       const { name, root: detail } = site
       const displayReason = {
         en: `Program the site “${name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site: ${detail}`,

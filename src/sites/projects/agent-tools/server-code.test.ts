@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { isInReach, isServerCode } from './server-code.ts'
 
 test('a site’s server runs its code, and text only where that names a program', () => {
-  const runs = ([file, text = '']: string[]) => isServerCode('/site', `/site/${file}`, text)
+  const runs = ([file, text = '']: string[]) => isServerCode('/site', `/site/${file}`, { after: text })
   const shown = [
     [
       'src/pages/tea.md',
@@ -62,6 +62,13 @@ test('a site’s server runs its code, and text only where that names a program'
     ['src/styles/site.css', '@import url(../../../beside.css);'],
   ]
   expect(code.filter((file) => !runs(file))).toEqual([])
+})
+
+test('a style sheet may keep the plugins that it has', () => {
+  const begun = '@config "../tailwind.config.cjs";\n@plugin "typography";\n'
+  const runs = (after: string) => isServerCode('/site', '/site/src/site.css', { before: { text: begun }, after })
+  expect(runs(`${begun}a { color: red }`)).toBe(false)
+  expect([runs(`${begun}@plugin "./tea.js";`), runs('@plugin "typography.js";')]).toEqual([true, true])
 })
 
 test('a site’s server finds packages and their settings in the folders around it, too', () => {

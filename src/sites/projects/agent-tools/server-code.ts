@@ -16,13 +16,18 @@ export function isInReach(root: string, file: string): boolean {
   return isWithin(root, file) || (around !== undefined && isWithin(around || path.sep, root))
 }
 
-/** Whether a site's server runs anything of a file with this text, or anything for it. */
-export function isServerCode(root: string, file: string, text: string): boolean {
+interface Change {
+  before?: { text: string }
+  after: string
+}
+
+/** Whether a site's server runs anything of a file that is changed so, or anything new for it. */
+export function isServerCode(root: string, file: string, { before, after: text }: Change): boolean {
   const name = path.relative(root, file)
   // Astro writes the names of pages into its own program, between such signs.
   if (name.includes('"')) return true
   if (/\.md$/i.test(name)) return loadsPrograms(root, file, text)
-  if (/\.css$/i.test(name)) return takesPlugins(root, file, text)
+  if (/\.css$/i.test(name)) return takesPlugins(root, file, withoutPluginsOf(before?.text ?? '', text))
   // It does the same with the names of slots.
   if (/\.html?$/i.test(name)) return /<slot(?!\s*\/?>)/i.test(text)
   // Those at the top set up programs, as hidden ones and manifests do everywhere, and the settings of compilers.
@@ -59,6 +64,12 @@ function loadsPrograms(root: string, file: string, text: string): boolean {
   // Beside the first line stands the language of the settings, which can be JavaScript.
   const isPlain = /^\s*---[ \t\r]*\n/.test(text)
   return !isPlain || /layout|\\/i.test(others) || importsFile(others)
+}
+
+/** Many a style sheet has begun with some, and whoever changes a colour there programs nothing. */
+function withoutPluginsOf(before: string, text: string): string {
+  const known = before.match(/@(?:plugin|config)\s+(["'])[^"'\\\n]+\1/g) ?? []
+  return known.reduce((rest, rule) => rest.replaceAll(rule, ''), text)
 }
 
 /** Style sheets name plugins, which are programs, and may do so in another file. */
