@@ -57,4 +57,6 @@ export interface RepositoryConsent {
   has(folder: string, settings: readonly string[]): Promise<boolean>
   /** Whether the user agrees now. A yes holds for exactly these. */
   ask(folder: string, settings: readonly string[]): Promise<boolean>
+  /** For settings that are the user's own. */
+  give(folder: string, settings: readonly string[]): Promise<void>
 }

@@ -42,14 +42,18 @@ export class RepositoryConsents implements RepositoryConsent {
     return await answer.finally(() => this.#asking.delete(question))
   }
 
-  async #decide(folder: string, settings: readonly string[]): Promise<boolean> {
-    if (!(await this.#ask(folder, settings))) return false
+  async give(folder: string, settings: readonly string[]): Promise<void> {
     await withFileLock(this.#file, async () => {
       const given = { ...(await this.#read()), [folder]: settings.map(digestOf) }
       await replacePrivateFile(this.#file, `${JSON.stringify(given, null, 2)}\n`)
       this.#given = Promise.resolve(given)
     })
-    return true
+  }
+
+  async #decide(folder: string, settings: readonly string[]): Promise<boolean> {
+    const isGiven = await this.#ask(folder, settings)
+    if (isGiven) await this.give(folder, settings)
+    return isGiven
   }
 
   async #read(): Promise<Given> {

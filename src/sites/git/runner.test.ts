@@ -264,6 +264,7 @@ test.each([
     const ended = vi.fn()
     const advanced = vi.fn()
     runLocalSiteGit(runtime, [command, 'x', 'y'], '/cwd', { idleTimeoutMs: 30_000, advanced }).catch(ended)
+    await vi.waitFor(() => expect(runtime.subprocess.spawn).toHaveBeenCalled())
     for (let count = 1; count <= 20; count++) {
       // Cut in the middle of a line, as it may arrive.
       said += `${count}/100), 1.${count} MiB | 9 KiB/s\rremote: Counting objects: 7\r${doing} objects:  ${count}% (`

@@ -20,7 +20,7 @@ import { onceIndexIsFree } from './held-index.ts'
 import { watchProgress } from './progress.ts'
 import { maskTrace, prepareTrace } from './trace.ts'
 import { driveTransaction, hasAnswered, type RefTransaction } from './transaction.ts'
-import { assertTrusted, type Reach, type TrustedPlace } from './trust.ts'
+import { assertTrusted, type Reach, type TrustedPlace, type TrustWish } from './trust.ts'
 
 export interface LocalSiteGitRunOptions {
   /** For the whole run; five minutes without it. */
@@ -97,6 +97,12 @@ export async function assertTrustedRepository(runtime: LocalSiteGitRuntime, fold
   return isForeign ? ['-c', 'safe.directory=*'] : []
 }
 
+/** For a clone that has just been made: nobody is asked about the hooks and settings that its user puts into all of them. */
+export async function trustNewRepository(runtime: LocalSiteGitRuntime, folder: string): Promise<void> {
+  const command = { runtime, args: [], cwd: folder, options: {} }
+  await trustedPlace(command, { hooks: true, submodules: false }, { isNew: true })
+}
+
 /** The subcommand. */
 export function gitCommandLabel(args: readonly string[]): string {
   return args[commandAt(args)] ?? 'command'
@@ -142,7 +148,7 @@ async function runTrusted(command: GitCommand): Promise<string> {
     submodules: ENTER_SUBMODULES.includes(label) || args.includes('--ignore-submodules=none'),
   }
   const runIn = async (isForeign = false) =>
-    await runOnceFree({ ...command, args: lighter, place: await trustedPlace(command, reach, isForeign) })
+    await runOnceFree({ ...command, args: lighter, place: await trustedPlace(command, reach, { isForeign }) })
   return await runIn().catch((failure) => {
     if (!(failure instanceof ForeignRepositoryError)) throw failure
     return runIn(true)
@@ -152,7 +158,7 @@ async function runTrusted(command: GitCommand): Promise<string> {
 async function trustedPlace(
   { runtime, args, cwd, options }: GitCommand,
   reach: Reach,
-  isForeign = false,
+  more: Pick<TrustWish, 'isForeign' | 'isNew'> = {},
 ): Promise<TrustedPlace> {
   const { indexFile, signal } = options
   const folder = folderOf(gitCommandLabel(args), args, cwd)
@@ -160,7 +166,7 @@ async function trustedPlace(
   const complete = { interactive: false, requireCompleteOutput: true, signal }
   const run = (args: string[], place?: TrustedPlace, indexFile?: string) =>
     runOnceFree({ runtime, args, cwd: home, options: { ...complete, indexFile }, place })
-  return await assertTrusted({ runtime, folder, reach, isForeign, indexFile, signal, run })
+  return await assertTrusted({ ...more, runtime, folder, reach, indexFile, signal, run })
 }
 
 /** They take the index before they do anything else. */

@@ -30,7 +30,11 @@ export async function testGitRuntime(): Promise<LocalSiteGitRuntime & { traceLog
 }
 
 /** Somebody who trusts whatever a repository brings along. */
-export const TRUSTING: RepositoryConsent = { has: async () => true, ask: async () => true }
+export const TRUSTING: RepositoryConsent = {
+  has: async () => true,
+  ask: async () => true,
+  give: async () => undefined,
+}
 
 /** Git in a folder, as a person with a name has it. Answers what it says. */
 export function gitIn(root: string): (...args: string[]) => string {

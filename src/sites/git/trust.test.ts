@@ -6,7 +6,7 @@ import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { UntrustedRepositoryError } from '../errors.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
 import { RepositoryConsents, repositoryQuestion } from './repository-consents.ts'
-import { assertTrustedRepository, runLocalSiteGit } from './runner.ts'
+import { assertTrustedRepository, runLocalSiteGit, trustNewRepository } from './runner.ts'
 import { saveSiteGit } from './save.ts'
 import { gitIn, type TestCopy, testCloud, testCopy, testGitRuntime, testSave } from './test-git.ts'
 import { whileUserWaits } from './trust.ts'
@@ -189,6 +189,19 @@ test('a folder of another user of the computer is part of the question', async (
   expect(await assertTrustedRepository(runtime, root)).toEqual(['-c', 'safe.directory=*'])
   const { detail } = repositoryQuestion(root, asked()[0]!, 'en')
   expect(detail).toContain('• core.editor = own\n• The folder belongs to another user of this computer.\n')
+})
+
+test('the hooks that a user wants in every clone are no question', async () => {
+  const { root, runtime, run, asked } = await testUser()
+  const template = testFolder()
+  mkdirSync(path.join(template, 'hooks'))
+  writeFileSync(path.join(template, 'hooks/pre-push'), '#!/bin/sh\n', { mode: 0o700 })
+  const copy = path.join(testFolder(), 'copy')
+  await run('clone', `--template=${template}`, root, copy)
+  await expect(assertTrustedRepository(runtime, copy)).rejects.toBeInstanceOf(UntrustedRepositoryError)
+  await trustNewRepository(runtime, copy)
+  await whileUserWaits(() => assertTrustedRepository(runtime, copy))
+  expect(asked()).toEqual([])
 })
 
 const hasLfs = spawnSync('git', ['lfs', 'version']).status === 0

@@ -32,12 +32,14 @@ export interface Reach {
   submodules: boolean
 }
 
-interface Wish {
+export interface TrustWish {
   runtime: Pick<LocalSiteGitRuntime, 'consent'>
   folder: string
   reach: Reach
   /** Git has said that the folder is another system user's. */
   isForeign?: boolean
+  /** The application has just made the repository, with nothing but what its user wants in every new one. */
+  isNew?: boolean
   indexFile?: string
   signal?: AbortSignal
   /** Git without this judgement. */
@@ -56,7 +58,7 @@ export interface TrustedPlace {
 export const FOREIGN = 'safe.directory = *'
 
 /** Fails unless all that others could have set there is harmless, or the user's own wish. */
-export async function assertTrusted(wish: Wish, seen = new Set<string>()): Promise<TrustedPlace> {
+export async function assertTrusted(wish: TrustWish, seen = new Set<string>()): Promise<TrustedPlace> {
   const { runtime, folder, reach, isForeign, indexFile, run } = wish
   const read = (file: string) => run(['config', '--file', file, '--null', '--list', '--no-includes'])
   const repository = await judgeRepository(folder, read)
@@ -78,9 +80,14 @@ export async function assertTrusted(wish: Wish, seen = new Set<string>()): Promi
   return place
 }
 
-async function assertAgreed({ runtime, signal, run }: Wish, top: string, settings: string[]): Promise<void> {
+async function assertAgreed(
+  { runtime, isNew, signal, run }: TrustWish,
+  top: string,
+  settings: string[],
+): Promise<void> {
   const { consent } = runtime
   if (!settings.length || (await consent?.has(top, settings))) return
+  if (isNew) return await consent?.give(top, settings)
   const asked = answers.getStore()
   if (!consent || !asked) throw new UntrustedRepositoryError(WAITS)
   const question = JSON.stringify([top, settings])

@@ -8,6 +8,7 @@ import {
   LocalSiteGitOutputLimitError,
   LocalSiteGitUnmanagedError,
   SiteNeedsIntegrationError,
+  UntrustedRepositoryError,
 } from '../errors.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
 import type { LocalSiteGitStatus } from '../git/status.ts'
@@ -147,6 +148,7 @@ async function failureAnswer(
   { action }: VisualEditorWish,
   { integration }: VisualEditorRepoServices,
 ): Promise<object> {
+  if (cause instanceof UntrustedRepositoryError) return { ...failed(cause.message), isUntrusted: true }
   if (cause instanceof LocalSiteGitOutputLimitError) return { ...failed(cause.message), diagnosticAvailable: true }
   if (action !== 'pull' || !(cause instanceof SiteNeedsIntegrationError)) return failed(failureMessage(cause))
   try {

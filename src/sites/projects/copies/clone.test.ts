@@ -8,6 +8,7 @@ import {
   LocalSiteGitPermissionError,
   LocalSiteGitProcessActiveError,
   SiteOwnershipError,
+  UntrustedRepositoryError,
 } from '../../errors.ts'
 import { gitIn, lendLogin } from '../../git/test-git.ts'
 import { MEI, testCloning, testLinkedSite } from '../test-copies.ts'
@@ -219,6 +220,10 @@ test('a checkout that is there already becomes the copy, with its files', async 
   gitIn('.')('clone', '--quiet', remoteUrl, target)
   writeFiles(target, { '.git/info/exclude': 'mine\n', mine: 'mine\n' })
   const newest = publishTheirs({ 'index.html': 'theirs\n' })
+  // It may be a stranger's.
+  gitIn(target)('config', 'core.sshCommand', 'own')
+  await expect(clone()).rejects.toBeInstanceOf(UntrustedRepositoryError)
+  gitIn(target)('config', '--unset', 'core.sshCommand')
   await clone()
   expect(rows()).toMatchObject([{ root: target, git: link }])
   expect([gitIn(target)('rev-parse', 'HEAD'), existsSync(path.join(target, 'mine'))]).toEqual([newest, true])

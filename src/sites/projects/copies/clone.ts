@@ -13,7 +13,7 @@ import {
 import { isSafeSiteDirectoryName } from '../../folder-names.ts'
 import { isPresent } from '../../git/folder-identity.ts'
 import { refuse } from '../../git/refuse.ts'
-import { runLocalSiteGit } from '../../git/runner.ts'
+import { runLocalSiteGit, trustNewRepository } from '../../git/runner.ts'
 import { causeUnder } from '../../git/stop-reason.ts'
 import { syncClone } from '../../git/written-files.ts'
 import type { ProjectHolds } from '../../holds.ts'
@@ -254,6 +254,7 @@ export class Clones {
       const patience = { ...options, idleTimeoutMs: CLONE_IDLE_TIMEOUT_MS }
       await this.#pulls.runRemoteGit(command, parent, remoteUrl, patience)
       const git = this.#base.git()
+      await trustNewRepository(git, copy)
       for (const args of [VERIFY_HEAD, ['config', 'credential.helper', 'manager']]) {
         await runLocalSiteGit(git, ['-C', copy, ...args], copy, { confirmExit: true })
       }
@@ -261,6 +262,8 @@ export class Clones {
       await moveOver(copy, root).catch(async (failure) => {
         throw (await isPresent(root)) ? appeared : failure
       })
+      // Without a note of it, the user is asked.
+      await trustNewRepository(git, root).catch(() => undefined)
     } catch (failure) {
       // Git may still be writing there.
       if (failure instanceof LocalSiteGitProcessActiveError) throw failure

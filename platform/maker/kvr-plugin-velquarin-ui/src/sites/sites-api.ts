@@ -140,12 +140,20 @@ export function accepted<T extends object>(answer: CloudAnswer<T>): T {
   return answer as T
 }
 
+interface Failed {
+  status: 'failed'
+  message: string
+  /** The repository waits for the user's decision. */
+  isUntrusted?: true
+}
+
 /** `save`, `publish` and the like: what is done with a site's repository. Fails in the host's words. */
 export async function askRepository<Answer extends object>(
   wish: object,
   route = ASTRO_VISUAL_EDITOR_REPO_ROUTE,
 ): Promise<Answer> {
-  const answer = await askHost<Answer | { status: 'failed'; message: string }>(route, { body: wish })
-  if ('status' in answer && answer.status === 'failed') throw new HostRefusal((answer as { message: string }).message)
-  return answer as Answer
+  const answer = await askHost<Answer | Failed>(route, { body: wish })
+  if (!('status' in answer) || answer.status !== 'failed') return answer as Answer
+  const { message, isUntrusted } = answer as Failed
+  throw Object.assign(new HostRefusal(message), { isUntrusted })
 }
