@@ -17,6 +17,7 @@ export async function isPresent(file: string): Promise<boolean> {
 /** Of what is there itself, not of what a link leads to; nothing where nothing is. */
 export async function statsOf(file: string) {
   return await lstat(file, { bigint: true }).catch((error) => {
-    if (!isAbsent(error)) throw error
+    // Links may lead in a circle.
+    if (!isAbsent(error) && error.code !== 'ELOOP') throw error
   })
 }

@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import { moveOver, syncFolder } from 'durable-files'
 import { messageOf } from '../../common/message-of.ts'
 import { fileHeld, filesInTheWay } from './failures.ts'
-import { isPresent, statsOf } from './folder-identity.ts'
+import { statsOf } from './folder-identity.ts'
 import { foldersOf, listed, pathsIn } from './listed-paths.ts'
 import { refuse } from './refuse.ts'
 import type { RunGit } from './unfinished-operation.ts'
@@ -95,7 +95,8 @@ export async function putInPlace(
   await putEach(true, (file) => place(path.join(unpacked, file), path.join(root, file)))
   await forEachFile(new Set(changes.flatMap(({ file }) => ['', ...foldersOf(file)])), async (name) => {
     const folder = path.join(root, name)
-    if (await isPresent(folder)) await syncFolder(folder)
+    // A link may have taken its place.
+    if ((await statsOf(folder))?.isDirectory()) await syncFolder(folder)
   })
 }
 

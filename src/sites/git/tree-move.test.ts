@@ -1,7 +1,7 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { writeFiles } from '../../common/test-folder.ts'
+import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { fastForward } from './fast-forward.ts'
 import { startMerge } from './merge-start.ts'
 import { assertNoSiteSaveRecovery } from './save-journal.ts'
@@ -9,13 +9,19 @@ import { TRUSTING, testCloud, testGitRuntime, testSave } from './test-git.ts'
 import { duringGitPull, endDeadMove, noteMove } from './tree-move.ts'
 
 /** A copy that lacks the newest commit of the cloud, by which one page has gone. */
-async function testUpdate(theirFiles: Record<string, string>, ignored = '') {
+async function testUpdate(theirFiles: Record<string, string>, ignored = '', change = (_root: string) => {}) {
   const runtime = { ...(await testGitRuntime()), consent: TRUSTING }
-  const { remoteUrl, copy } = testCloud({ 'a.html': 'first\n', 'gone.html': 'first\n', 'kept.html': 'first\n' })
+  const { remoteUrl, copy } = testCloud({
+    'a.html': 'first\n',
+    'gone.html': 'first\n',
+    'kept.html': 'first\n',
+    'old/a': '',
+  })
   const mine = copy()
   const first = mine.git('rev-parse', 'HEAD')
   const theirs = copy()
   rmSync(path.join(theirs.root, 'gone.html'))
+  change(theirs.root)
   const newest = theirs.commit(theirFiles)
   theirs.git('push', '--quiet')
   mine.git('fetch', '--quiet')
@@ -198,6 +204,25 @@ test('a page whose place a folder has taken comes back, unless the user has put 
   }
   expect(await goBack('first\n')).toEqual([''])
   expect(await goBack('mine\n')).toEqual(['D gone.html/index.html', '?? gone.html'])
+})
+
+test('a link of the cloud may lead nowhere, and one of the user is never written through', async () => {
+  const replaceByLink = (root: string) => {
+    rmSync(path.join(root, 'old'), { recursive: true })
+    symlinkSync('old', path.join(root, 'old'))
+  }
+  const { git, root, gitDir, first, newest, update, enter } = await testUpdate({ 'new/a': 'a' }, 'new', replaceByLink)
+  const elsewhere = testFolder()
+  symlinkSync(elsewhere, path.join(root, 'new'))
+  await expect(update()).rejects.toThrow('同名：new。')
+  expect(readdirSync(elsewhere)).toEqual([])
+  rmSync(path.join(root, 'new'))
+  await update()
+  expect([git('status', '--short'), readlinkSync(path.join(root, 'old'))]).toEqual(['', 'old'])
+  git('update-ref', 'HEAD', first)
+  await noteMove(gitDir, { from: first, to: newest })
+  await enter()
+  expect([git('status', '--short'), existsSync(path.join(root, 'old/a'))]).toEqual(['', true])
 })
 
 test('pages come, and come back, with the line ends that they are to have', async () => {

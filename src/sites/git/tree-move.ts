@@ -214,11 +214,12 @@ async function assertNothingInTheWay(
 ): Promise<void> {
   const added = changes.filter(({ isInFrom }) => !isInFrom)
   await assertKeepsIgnored(root, run, filesOf(added, 'isInTo'))
-  const names = new Set(changes.map(({ file }) => file))
+  const replaced = new Set(changes.map(({ file }) => file))
   for (const folder of new Set(changes.flatMap(({ file }) => foldersOf(file)))) {
+    if (replaced.has(path.posix.dirname(folder))) replaced.add(folder)
+    if (replaced.has(folder)) continue
     // Git would put a folder in place of a link, and what lies behind that belongs elsewhere.
-    const isOwnLink = !names.has(folder) && (await statsOf(path.join(root, folder)))?.isSymbolicLink()
-    if (isOwnLink) refuse(filesInTheWay([folder]))
+    if ((await statsOf(path.join(root, folder)))?.isSymbolicLink()) refuse(filesInTheWay([folder]))
   }
   // On a copy: the index can stay locked where Git dies right there.
   const index = path.join(gitDir, 'index')
