@@ -117,6 +117,8 @@ async function ask(target: Target, request: LlmRequest, sight: Sight): Promise<C
   /** The last way that somebody has asked for. */
   let known = way
   let first: Refusal | undefined
+  const refused = (more?: { isOfAll: boolean }) =>
+    refusalError(first!, { target, model: request.model.model, signal: request.signal, ...more })
   let isGreeted = false
   let mostFaults = 2
   for (;;) {
@@ -148,14 +150,13 @@ async function ask(target: Target, request: LlmRequest, sight: Sight): Promise<C
         known = way
       } else if (isPassing(refusal) && refusal.status) {
         mostFaults = Number.POSITIVE_INFINITY
-      } else break
+      } else throw await refused({ isOfAll: true })
     } else {
       const plainer = isRiddle(refusal) ? plainerWays(known, way, request).find(isNew) : undefined
-      if (!plainer) break
+      if (!plainer) throw await refused()
       way = plainer
     }
   }
-  throw await refusalError(first, { target, model: request.model.model, signal: request.signal })
 }
 
 /**

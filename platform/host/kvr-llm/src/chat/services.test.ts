@@ -226,6 +226,7 @@ const REFUSALS: [shape: string, Played, words: string | RegExp][] = [
     'status 400: No such tool.',
   ],
   ['plain text', { status: 400, body: 'No such tool' }, 'status 400: No such tool.'],
+  ['what sounds like a long text', { status: 400, body: 'No tokens left' }, 'status 400: No tokens left.'],
   [
     'an error that is called a success',
     { body: error('No such tool.') },
