@@ -17,6 +17,8 @@ const ASKEW = 4
 
 /** Headers and footers are often drawn first. */
 const MOST_STEPS_BACK = 2
+/** A map has thousands of words, and few of them above each other. */
+const MOST_ABOVE = 200
 
 export interface Box {
   left: number
@@ -59,21 +61,22 @@ export function layOut(pieces: readonly Piece[], show: (words: string) => string
   return [...shown, ...pieces.filter((piece) => piece.turn !== turn).map(({ text }) => show(text))].join('\n')
 }
 
-/** Whether much was drawn elsewhere than after what is read before it, as are the values of a form that was printed. */
+/**
+ * Whether much was drawn elsewhere than after what is read before it, as are the values of a form that was printed. Of
+ * running text in columns, each may be drawn as a whole.
+ */
 export function isJumbled(pieces: readonly Piece[]): boolean {
   const turn = turnOf(pieces)
   const ranks = new Map(pieces.map((piece, index) => [piece, index]))
+  const above: Piece[] = []
   let steps = 0
-  let last = 0
   for (const line of linesOf(pieces.filter((piece) => piece.turn === turn))) {
-    const [first = 0, ...others] = line.map((piece) => ranks.get(piece)!)
-    steps += first < last ? 1 : 0
-    last = first
-    let before = first
-    for (const rank of others) {
-      steps += rank < before ? 1 : 0
-      before = rank
+    for (const [index, piece] of line.entries()) {
+      const isBelow = ({ left, right }: Piece) => left < piece.right && right > piece.left
+      const before = [line[index - 1], above.slice(-MOST_ABOVE).findLast(isBelow)]
+      if (before.some((one) => one && ranks.get(one)! > ranks.get(piece)!)) steps += 1
     }
+    above.push(...line)
   }
   return steps > MOST_STEPS_BACK
 }
