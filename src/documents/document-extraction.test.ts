@@ -259,24 +259,36 @@ test('a form that was printed keeps its values behind their labels, though all o
   )
 })
 
+test('columns of running text are read one after the other, also where their lines stand at other heights', async () => {
+  const column = (name: string, x: number, top: number) =>
+    [1, 2, 3, 4, 5].map((line) => place(x, top - line * 14, `${name} ${line} goes on below`)).join('')
+  const { units } = await extract('paper.pdf', drawn(column('Left', 10, 200) + column('Right', 150, 193)))
+  const lines = ['Left', 'Right'].flatMap((name) => [1, 2, 3, 4, 5].map((line) => `${name} ${line} goes on below`))
+  expect(units[0]!.text).toBe(lines.join('\n'))
+})
+
 test('a digit above the line is no digit of the number before it', async () => {
   const raised = (x: number, y: number) => `BT /F 6 Tf ${x} ${y + 3.5} Td (1) Tj ET\n`
   const marks = place(10, 100, '450') + raised(27, 100) + place(30.5, 100, ' EUR') + place(10, 80, '1451')
   expect((await extract('price.pdf', drawn(marks))).units[0]!.text).toBe('450¹ EUR\n1451')
 })
 
-test('numbers behind a scan stay whole, though their font has other widths than the picture', async () => {
-  const letters = [...'16220 N.'].map((letter, index) => place(20 + index * 5.6, 100, letter)).join('')
+test('text behind a scan has its true spaces, also where its font has other widths than the picture', async () => {
   const picture = '/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Length 1'
-  const page = drawn(`q 300 0 0 300 0 0 cm /I Do Q 3 Tr ${letters}`)
-    .toString()
-    .replace('/Resources<<', '/Resources<</XObject<</I 6 0 R>>')
-    .replace('/Helvetica', `/Helvetica/FirstChar 32/LastChar 126/Widths[${'300 '.repeat(95)}]`)
-    .replace('trailer', `6 0 obj<<${picture}>>stream\nz\nendstream endobj\ntrailer`)
+  const scan = (words: string, font = '') =>
+    drawn(`q 300 0 0 300 0 0 cm /I Do Q 3 Tr ${words}`)
+      .toString()
+      .replace('/Resources<<', '/Resources<</XObject<</I 6 0 R>>')
+      .replace('/Helvetica', `/Helvetica${font}`)
+      .replace('trailer', `6 0 obj<<${picture}>>stream\nz\nendstream endobj\ntrailer`)
+  const letters = [...'16220 N.'].map((letter, index) => place(20 + index * 5.6, 100, letter)).join('')
+  const page = scan(letters, `/FirstChar 32/LastChar 126/Widths[${'300 '.repeat(95)}]`)
   expect((await extract('scan.pdf', Buffer.from(page))).units[0]).toMatchObject({
     text: '16220 N.',
     visualReasons: ['sparse_text', 'scan', 'images'],
   })
+  const words = place(20, 100, 'valid') + place(44.3, 100, 'for') + place(58.8, 100, 'you') + place(77.6, 100, 'only')
+  expect((await extract('scan.pdf', Buffer.from(scan(words)))).units[0]!.text).toBe('valid for you only')
 })
 
 test('tables that a document does not mark are found by their lines, and those without any are said to be missing', async () => {
@@ -360,6 +372,7 @@ test.each<[string, Uint8Array | undefined, string]>([
   ['report.docx', Buffer.from(''), 'the file is empty'],
   ['report.docx', zipSync({ 'content.xml': strToU8('<text/>') }), 'an archive of another kind'],
   ['talk.pptx', zipSync({ 'ppt/presentation.xml': new Uint8Array(2 ** 28 + 1) }), 'unpacks to more than 256 MiB'],
+  ['report.docx', zipSync({ 'word/document.xml': strToU8('<w:p/>'.repeat(5_000_001)) }), 'more than 5000000 elements'],
   ['report.docx', withSize(unzipSync(sample('report.docx')), 100), 'The document is damaged'],
   ['letter.odt', Buffer.from(''), 'DOCUMENT_FORMAT: unsupported extension'],
 ])('%s that can’t be read says why: %#', async (name, bytes, reason) => {

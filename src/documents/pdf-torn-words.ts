@@ -18,15 +18,18 @@ const WIDTHS: readonly [letters: RegExp, width: number][] = [
  */
 export function wrongSpaces(pdfium: Pdfium, pageText: Handle): number[] {
   const found: number[] = []
+  let guessed = 0
   const count = pdfium.FPDFText_CountChars(pageText)
   for (let index = 1; index + 1 < count; index += 1) {
     if (pdfium.FPDFText_GetUnicode(pageText, index) !== SPACE || pdfium.FPDFText_IsGenerated(pageText, index) !== 1)
       continue
+    guessed += 1
     const [before, after] = [letterAt(pdfium, pageText, index - 1), letterAt(pdfium, pageText, index + 1)]
     const letter = String.fromCharCode(pdfium.FPDFText_GetUnicode(pageText, index - 1))
     const width = WIDTHS.find(([letters]) => letters.test(letter))?.[1] ?? 0.5
     const way = Math.hypot(after.x - before.x, after.y - before.y)
     if (way < (width + LEAST_SPACE) * before.size) found.push(index)
   }
-  return found
+  // Where the font is right, only a few narrow letters before true spaces look the same.
+  return found.length > guessed / 2 ? found : []
 }

@@ -6,6 +6,9 @@ export interface XmlNode {
   children: (XmlNode | string)[]
 }
 
+/** No letter has as many, and a small file can unpack to so many that they fill the machine's memory. */
+const MAX_ELEMENTS = 5_000_000
+
 /**
  * Reads markup as programs write it. What does not close, or closes what is not open, harms nothing else: a reader of
  * other people's documents takes what there is.
@@ -13,6 +16,7 @@ export interface XmlNode {
 export function parseXml(xml: string): XmlNode {
   const root: XmlNode = { name: '', attributes: '', children: [] }
   const open = [root]
+  let elements = 0
   for (let at = 0; at < xml.length; ) {
     const start = xml.indexOf('<', at)
     const text = xml.slice(at, start < 0 ? undefined : start)
@@ -36,6 +40,8 @@ export function parseXml(xml: string): XmlNode {
       if (level > 0) open.length = level
       continue
     }
+    elements += 1
+    if (elements > MAX_ELEMENTS) throw new Error(`The document has more than ${MAX_ELEMENTS} elements.`)
     const isEmpty = tag.endsWith('/')
     const blank = tag.search(/[\s/]/)
     const name = localName(blank < 0 ? tag : tag.slice(0, blank))
