@@ -1,9 +1,9 @@
-import { writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { gitIn } from '../src/sites/git/test-git.ts'
-import { hasScreen, press } from './desktop.ts'
+import { hasScreen, patience, press } from './desktop.ts'
 import { startWithSite } from './desktop-site.ts'
 
 test.runIf(hasScreen)(
@@ -22,6 +22,24 @@ test.runIf(hasScreen)(
     const git = gitIn(root)
     expect(git('log', '-1', '--format=%s %D')).toMatch(/^新增首页 HEAD -> master, origin\/master/)
     expect(git('status', '--short')).toBe('')
+  },
+  90_000,
+)
+
+test.runIf(hasScreen)(
+  'a site whose folder was emptied is not saved like that, and gets its files back',
+  async () => {
+    const { desktop, root, says } = await startWithSite()
+    const git = gitIn(root)
+    const files = readdirSync(root).filter((name) => name !== '.git')
+    for (const name of files) rmSync(path.join(root, name), { recursive: true })
+    await press(desktop, 'Sites')
+    await press(desktop, 'More: tea')
+    await press(desktop, 'Save to the cloud')
+    await says('已经没有任何网站文件')
+    await press(desktop, 'Get changes')
+    await vi.waitFor(() => expect(readdirSync(root)).toEqual(expect.arrayContaining(files)), patience)
+    expect([git('status', '--short'), git('rev-parse', 'HEAD')]).toEqual(['', git('rev-parse', 'origin/master')])
   },
   90_000,
 )
