@@ -86,6 +86,11 @@ export class SiteSaves {
     this.show(sessionId)
   }
 
+  /** The conversation, if it is still there. */
+  find(sessionId: string | undefined): string | undefined {
+    return this.#ctx.sessions.list.getSnapshot().ids.find((id) => id === sessionId)
+  }
+
   show(sessionId: string): void {
     this.#ctx.uiWorkspace.openSession(sessionId)
   }

@@ -81,8 +81,8 @@ function FailureWords({ t, online, pull, way, failure }: WaysProps & { way: Way;
   const { busy, refusal, attempt } = useAttempt()
   const words = t(failure.words || 'way.failed')
   const task = save?.kind === 'save' ? save.task : undefined
-  // An agent that has begun to merge may wait there for an answer.
-  const sessionId = save?.kind === 'merge' ? save.task.sessionId : task?.mergeSessionId
+  // An agent that has begun to merge may wait there for an answer. The user may have deleted it since.
+  const sessionId = saves.find(save?.kind === 'merge' ? save.task.sessionId : task?.mergeSessionId)
 
   const again = {
     label: unclear ? 'way.look' : next,

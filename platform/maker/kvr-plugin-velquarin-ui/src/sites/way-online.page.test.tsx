@@ -137,6 +137,14 @@ test('an agent that waits for an answer is where a save leads, which can then be
   await expect.element(page.getByText(/^Published here/)).toBeInTheDocument()
 })
 
+test('an agent is asked to merge anew once the conversation of the one before was deleted', async () => {
+  const gone = { message: 'A merge is not finished.', integrationAvailable: true, mergeSessionId: 'deleted' }
+  show({ publish: UNSAVED, save: save('failed', gone) })
+  await press('Save and publish: Tea', page)
+  await expect.element(dialog.getByRole('button', { name: 'Let AI look into it' })).toBeVisible()
+  expect(dialog.getByRole('button', { name: 'Show conversation' }).query()).toBeNull()
+})
+
 test('once an agent has merged with its user’s answer, the line says that only the save is left', async () => {
   const merge = { id: '2', sessionId: 'talk', phase: 'needs-attention', message: 'Files are not merged.' }
   const { known, asked } = show({
