@@ -4,8 +4,7 @@ import { parseJson } from '../../../common/records.ts'
 import { parseYaml } from '../../../common/yaml-document.ts'
 
 /** What a site's server only hands on, or turns into something to look at. */
-const SHOWN =
-  /\.(md|txt|html?|css|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|pdf|csv|xml|webmanifest|mp[34]|webm)$/i
+const SHOWN = /\.(txt|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|pdf|csv|xml|webmanifest|mp[34]|webm)$/i
 
 /** What servers also look for in the folders around a site. */
 const FOUND_FROM_BELOW = /^(.*?)[\\/](?:node_modules[\\/].*|package\.json|[^\\/]*postcss[^\\/]*)$/i
