@@ -32,7 +32,8 @@ async function testUpdate(theirFiles: Record<string, string>, ignored = '', chan
     return { root, gitDir, run: testSave(runtime, mine, remoteUrl, { signal }).context.run }
   }
   const update = (signal?: AbortSignal) => fastForward(workTree(signal), newest)
-  const pullByGit = <Result>(pull: () => Promise<Result>) => duringGitPull(workTree().run, pull)
+  const pullByGit = <Result>(pull: () => Promise<Result>, goesOn = false) =>
+    duringGitPull(workTree().run, pull, () => goesOn)
   const merge = () => startMerge(workTree(), newest)
   /** What every save and pull does first. */
   const enter = async () => {
@@ -164,9 +165,13 @@ test('a page that Git itself was writing when it died is taken back, too', async
   // As an agent's, which its user has stopped.
   await pullByGit(async () => {
     git('fetch', '--quiet', 'origin', 'main')
-    writeFiles(root, { 'a.html': 'second, ', 'b.html': 'new\n' })
+    writeFiles(root, { 'a.html': 'second, ', 'b.html': 'new\n', '.git/index.lock': '' })
   })
   expect([git('status', '--short'), isNoted()]).toEqual(['', false])
+  // Nobody takes back what still comes.
+  await pullByGit(async () => writeFiles(root, { 'a.html': 'second, ' }), true)
+  expect([git('status', '--short'), isNoted()]).toEqual(['M a.html', false])
+  git('checkout', '--quiet', '--', '.')
   expect(await pullByGit(async () => git('merge', '--ff-only', 'FETCH_HEAD'))).toContain('Fast-forward')
   expect([git('rev-parse', 'HEAD'), git('status', '--short'), isNoted()]).toEqual([newest, '', false])
   git('reset', '--quiet', '--hard', first)

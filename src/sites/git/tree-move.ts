@@ -6,7 +6,14 @@ import { parseJson } from '../../common/records.ts'
 import { readTextIfPresent } from '../../common/regular-file.ts'
 import { LocalSiteGitProcessActiveError } from '../errors.ts'
 import { commitIn, lineOf } from './answers.ts'
-import { duringChange, isBeingChanged, type SiteChangeFolder } from './change-folder.ts'
+import {
+  duringChange,
+  endChange,
+  isBeingChanged,
+  makeChangeFolder,
+  removeDeadChanges,
+  type SiteChangeFolder,
+} from './change-folder.ts'
 import { filesInTheWay } from './failures.ts'
 import { isPresent, statsOf } from './folder-identity.ts'
 import { assertKeepsIgnored, occupiedPlace } from './ignored-files.ts'
@@ -92,29 +99,34 @@ export async function noteMove(gitDir: string, { from, to }: Trees): Promise<() 
 
 /**
  * For a pull by Git itself, which writes in the work tree: an agent has it run in a shell. The copy has no changes, so what
- * there is afterwards, with the branch where it was, is a pull that was ended on the way.
+ * there is afterwards, with the branch where it was, is a pull that was ended on the way. `goesOn` tells whether it may still
+ * run in the background.
  */
-export async function duringGitPull<Result>(run: RunGit, pull: () => Promise<Result>): Promise<Result> {
-  const workTree = await workTreeOf(run)
-  const { gitDir } = workTree
-  const from = commitIn(await workTree.run(['rev-parse', '--verify', '--quiet', 'HEAD'], { mayDiffer: true }))
+export async function duringGitPull<Result>(
+  run: RunGit,
+  pull: () => Promise<Result>,
+  goesOn: () => boolean,
+): Promise<Result> {
+  const { gitDir, run: runAbove } = await workTreeOf(run)
+  const from = commitIn(await run(['rev-parse', '--verify', '--quiet', 'HEAD'], { mayDiffer: true }))
   if (!from) return await pull()
-  const note = { from, to: 'FETCH_HEAD' }
-  return await duringChange(gitDir, async (folder) => {
-    await writeNote(gitDir, note)
-    const end = async () => {
-      // It may go on in the background, and has locked the index then.
-      const isEnded = !(await isPresent(path.join(gitDir, 'index.lock')))
-      if (isEnded && (await workTree.run(['status', '--porcelain']))) await takeBackNoted(workTree, note, folder)
+  const folder = await makeChangeFolder(gitDir)
+  const end = async () => {
+    if (goesOn() || !(await runAbove(['status', '--porcelain']))) {
       await forgetMove(gitDir)
+      return await endChange(folder, undefined)
     }
-    try {
-      return await pull()
-    } finally {
-      // Else the next one to look does it.
-      await end().catch(() => undefined)
-    }
-  })
+    folder.release()
+    await removeDeadChanges(gitDir)
+    await endDeadMove(run, gitDir)
+  }
+  try {
+    await writeNote(gitDir, { from, to: 'FETCH_HEAD' })
+    return await pull()
+  } finally {
+    // Else the next one to look does it.
+    await end().catch(() => folder.release())
+  }
 }
 
 /** Takes back a move that has died. Only for a repository without a save's journal. */

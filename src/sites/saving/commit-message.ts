@@ -7,7 +7,7 @@ import { unlessAborted } from '../../common/unless-aborted.ts'
 import { requireSessionModel } from '../../conversations/model-admission.ts'
 import { refuse } from '../git/refuse.ts'
 import { sameLocalSiteProjectRoot } from '../paths.ts'
-import { hasActiveJobs } from './session-jobs.ts'
+import { hasActiveJobs } from '../session-jobs.ts'
 
 interface SiteChange {
   root: string

@@ -8,7 +8,7 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { requireSessionModel } from '../../conversations/model-admission.ts'
 import { refuse } from '../git/refuse.ts'
 import { sameLocalSiteProjectRoot } from '../paths.ts'
-import { hasActiveJobs } from './session-jobs.ts'
+import { hasActiveJobs } from '../session-jobs.ts'
 
 /** Hands tasks to the agents of open conversations, as their user would. */
 export interface SessionPrompter {

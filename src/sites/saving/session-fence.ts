@@ -5,7 +5,7 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { LocalSiteGitWorkflowError } from '../errors.ts'
 import { refuse } from '../git/refuse.ts'
 import { sameLocalSiteProjectRoot } from '../paths.ts'
-import { hasActiveJobs } from './session-jobs.ts'
+import { hasActiveJobs } from '../session-jobs.ts'
 
 export interface SiteSaveAdmission {
   /** Aborts when the save has to stop. */

@@ -6,9 +6,12 @@ import { quoteForPosixShell, quoteForPowerShell } from '../../../common/shell-qu
 import { SITE_GIT_CREDENTIAL_ARGS, SITE_GIT_MANNERS, siteGitEnvironment } from '../../git/credentials.ts'
 import { refuse } from '../../git/refuse.ts'
 import { assertTrustedRepository, gitOutputOrUndefined } from '../../git/runner.ts'
+import { duringGitPull } from '../../git/tree-move.ts'
 import { whileUserWaits } from '../../git/trust.ts'
+import { hasActiveJobs } from '../../session-jobs.ts'
 import type { SiteOwnershipScope } from '../../sign-in.ts'
 import type { LocalSiteGitRuntime } from '../../site.ts'
+import { gitReader } from '../git.ts'
 import type { LocalSitesService } from '../local-sites.ts'
 import { agentFolder, isRegisteredWorkspace, MAX_COMMAND_ARGUMENTS, runInAgentShell, shellWait } from './shell.ts'
 
@@ -105,8 +108,8 @@ function siteGitTool(ctx: Context, { bootstrap, platform, sites, assertSessionCu
           const line = siteGitShellCommand(bootstrap, platform, root, command, admitted, settings)
           const jobs = ctx.get('jobs') ?? refuse('站点 Git 任务服务尚未就绪，请稍后重试。')
           const release = sites.ownership.trackJobs(jobs, sessionId)
-          try {
-            return await runInAgentShell(ctx, call, {
+          const runIt = () =>
+            runInAgentShell(ctx, call, {
               tool: 'site_git',
               callId: 'site-git-shell',
               platform,
@@ -114,6 +117,9 @@ function siteGitTool(ctx: Context, { bootstrap, platform, sites, assertSessionCu
               input: { ...wish, command: line, workdir: root, timeoutMs: waitMs },
               failure: 'Site Git command was rejected or failed',
             })
+          try {
+            if (command !== 'pull') return await runIt()
+            return await duringGitPull(gitReader(git, root), runIt, () => hasActiveJobs(jobs, sessionId))
           } finally {
             release()
           }

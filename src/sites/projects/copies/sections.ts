@@ -15,7 +15,7 @@ import { folderIdentity } from '../../git/folder-identity.ts'
 import type { LocalSiteGitRunOptions } from '../../git/runner.ts'
 import { assertNoSiteSaveRecovery } from '../../git/save-journal.ts'
 import { assertLocalSiteGitWorkflow } from '../../git/status.ts'
-import { duringGitPull, endDeadMove } from '../../git/tree-move.ts'
+import { endDeadMove } from '../../git/tree-move.ts'
 import { readGitDir, readSiteGitOperation } from '../../git/unfinished-operation.ts'
 import type { ProjectHolds } from '../../holds.ts'
 import { keepMarkersFromGit } from '../../package-markers.ts'
@@ -110,8 +110,7 @@ export class GitSections {
       signal?.throwIfAborted()
       // An agent's command may follow, which nobody can take back.
       scope.assertCurrent()
-      if (command !== 'pull') return await operation(scope, git)
-      return await duringGitPull(gitReader(this.#base.git(), root, { confirmExit: true }), () => operation(scope, git))
+      return await operation(scope, git)
     })
   }
 
