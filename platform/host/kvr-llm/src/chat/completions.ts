@@ -8,7 +8,7 @@ import { askUntilAnswered } from './ask-until-answered.ts'
 import { ChatDeltas } from './deltas.ts'
 import { chatMessages } from './messages.ts'
 import type { Way } from './other-requests.ts'
-import { plainerWays, waysAskedFor } from './other-requests.ts'
+import { isOther, plainerWays, waysAskedFor } from './other-requests.ts'
 import { plainSchema } from './plain-schema.ts'
 import type { Refusal } from './refusals.ts'
 import { isAboutRequest, isPassing, isRiddle, refusalError } from './refusals.ts'
@@ -114,9 +114,10 @@ async function ask(target: Target, request: LlmRequest, sight: Sight): Promise<C
     images: new Map([...sight.images].filter(([id]) => !learnt.refusedImages.has(id))),
     room: learnt.rooms.get(request.sessionId) ?? MOST_ROOM,
   }
-  /** The last way that somebody has asked for. */
+  /** With all changes that were of use so far. */
   let known = way
   let first: Refusal | undefined
+  let last: Refusal | undefined
   const refused = (more?: { isOfAll: boolean }) =>
     refusalError(first!, { target, model: request.model.model, signal: request.signal, ...more })
   let isGreeted = false
@@ -131,12 +132,14 @@ async function ask(target: Target, request: LlmRequest, sight: Sight): Promise<C
     }
     const { refusal } = opened
     first ??= refusal
-    const wanted = isAboutRequest(refusal) ? waysAskedFor(refusal, way, request).find(isNew) : undefined
+    if (last && isOther(refusal, last)) known = way
+    last = refusal
+    const base = { ...way, forms: known.forms }
+    const wanted = isAboutRequest(refusal) ? waysAskedFor(refusal, base, request).find(isNew) : undefined
     if (wanted && (isGreeted || (asked.size <= MOST_TRUSTED && !isPassing(refusal)))) {
       way = wanted
-      known = way
     } else if (!isGreeted && (wanted || isRiddle(refusal))) {
-      const stream = await streamOfGreeting(way.forms.stream, async (form) => {
+      const stream = await streamOfGreeting(base.forms.stream, async (form) => {
         const greeted = await open(greeting(request, form), 1)
         if (!('choices' in greeted)) return false
         for await (const _ of greeted.choices) break
@@ -146,7 +149,7 @@ async function ask(target: Target, request: LlmRequest, sight: Sight): Promise<C
         // The same once more: it may have been chance.
         isGreeted = true
         mostFaults = 1
-        way = { ...way, forms: { ...way.forms, stream } }
+        way = { ...base, forms: { ...base.forms, stream } }
         known = way
       } else if (isPassing(refusal) && refusal.status) {
         mostFaults = Number.POSITIVE_INFINITY

@@ -2,7 +2,7 @@ import type { LlmMessage, LlmRequest } from '../llm.ts'
 import type { Refusal } from './refusals.ts'
 import { isAboutLength } from './refusals.ts'
 import type { RequestForms } from './request-forms.ts'
-import { formsAfter, plainForms } from './request-forms.ts'
+import { fieldsIn, formsAfter, plainForms } from './request-forms.ts'
 import { shorten, sizeOf } from './shorten-conversation.ts'
 
 /** How much of a conversation is shown again to an endpoint that found it too long. */
@@ -20,6 +20,12 @@ export interface Way {
   images: ReadonlyMap<string, string>
   /** How long the conversation may be, as `sizeOf` counts it. */
   room: number
+}
+
+/** Whether one refusal names something else than the other: what was changed between them was of use. */
+export function isOther(one: Refusal, other: Refusal): boolean {
+  const [some, others] = [one, other].map(({ text }) => fieldsIn(text.slice(0, MOST_WORDS)).join())
+  return some !== others
 }
 
 /** What a refusal asks for, by its words. */

@@ -45,10 +45,15 @@ const COSTLY: readonly Field[] = ['images', 'stream', 'tools']
 
 export const USUAL_FORMS = Object.fromEntries(FIELDS.map((field) => [field, FORMS[field][0]])) as RequestForms
 
+/** What a refusal names. Where that is more, it repeats the request. */
+export function fieldsIn(refusal: string): readonly Field[] {
+  const named = FIELDS.filter((field) => NAMES[field].test(refusal))
+  return named.length > 3 ? [] : named
+}
+
 /** The next forms of what a refusal names. */
 export function* formsAfter(refusal: string, forms: RequestForms): Generator<RequestForms> {
-  for (const field of FIELDS) {
-    if (!NAMES[field].test(refusal)) continue
+  for (const field of fieldsIn(refusal)) {
     const known: readonly string[] = FORMS[field]
     for (const form of known.slice(known.indexOf(forms[field]) + 1)) yield { ...forms, [field]: form }
   }

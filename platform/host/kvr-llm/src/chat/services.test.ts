@@ -412,6 +412,11 @@ const TEMPERS: [temper: string, objects: (body: any) => boolean, refusal: Played
     { status: 502, body: '<html>Bad Gateway</html>' },
   ],
   [
+    'speaks of tools and streams, and means a picture',
+    ({ messages }) => JSON.stringify(messages).includes('image_url'),
+    { status: 400, body: error('Error while processing the result of a tool: broken data stream') },
+  ],
+  [
     'has no ear for systems',
     ({ messages }) => messages[0].role === 'system',
     { status: 418, body: error('Who are you?') },
