@@ -37,8 +37,10 @@ function patternOf(sentence: string): RegExp {
 /** What a program has put into its sentence, as people write it in the text. */
 export function legibleValue(text: string, name: string, value: string): string {
   if (name === 'reason' && EAST_ASIAN.test(text)) return value.replace(/^: /, '：').replace(/\.$/, '。')
+  // A new file takes another's place under its name, and only that one is known to anybody.
+  const known = value.split("' -> '").at(-1)!
   // Programs quote a path with each backslash twice.
-  return /^".*"$/s.test(value) ? value.replaceAll('\\\\', '\\') : value
+  return /^".*"$/s.test(known) ? known.replaceAll('\\\\', '\\') : known
 }
 
 const EAST_ASIAN = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u

@@ -31,6 +31,7 @@ test.each<[Language, string, string]>([
   ],
   // What the system says is English for nobody.
   ['en', "ENOENT: no such file or directory, open '/a'", 'There is no /a.'],
+  ['en', "EPERM: operation not permitted, rename '/b.tmp' -> '/b'", 'The system does not let /b be changed.'],
   ['de', GONE, String.raw`Der Ordner "\\server\a b" existiert nicht.`],
   ['fr', 'a : b broke off its answer.', 'a : b a interrompu sa réponse.'],
   ['zh', 'A plugin says something else.', 'A plugin says something else.'],
