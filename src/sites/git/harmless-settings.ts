@@ -4,11 +4,19 @@ export interface GitSetting {
   value: string
 }
 
+/** Of these settings, which stand together, all that are not harmless. */
+export function risksAmong(settings: readonly GitSetting[]): GitSetting[] {
+  const remotes = ['.', ...settings.flatMap(({ key }) => /^remote\.(.+)\.url$/s.exec(key)?.[1] ?? [])]
+  return settings.filter(
+    (setting) => !isHarmless(setting) && !(REMOTE.test(setting.key) && remotes.includes(setting.value)),
+  )
+}
+
 /**
  * Whether a repository may say this without anybody being asked: it runs no program, leads to no other settings, and
  * changes neither whom Git takes for the cloud nor which files it protects. All that is not known here is asked about.
  */
-export function isHarmless({ key, value }: GitSetting): boolean {
+function isHarmless({ key, value }: GitSetting): boolean {
   return HARMLESS.some(([keys, values]) => keys.test(key) && (!values || values.test(value)))
 }
 
@@ -17,6 +25,9 @@ const ADDRESS = /^(?:(?:https?|ssh|git):\/\/|(?:[\w.-]+@)?[\w.-]{2,}:(?!:|\/\/)|
 
 /** Filters that set themselves up in a repository, and a merge that leaves a file as it is. */
 const COMMAND = /^(?:true|"?git-(?:lfs|crypt)"?(?: [\w%=-]+)*)$/
+
+/** Settings that name another remote or, without one of that name, a place. */
+const REMOTE = /^remote\.pushdefault$|^branch\..+\.(?:push)?remote$/
 
 const HARMLESS: [keys: RegExp, values?: RegExp][] = [
   [
@@ -27,7 +38,7 @@ const HARMLESS: [keys: RegExp, values?: RegExp][] = [
   [/^extensions\.(?:compatobjectformat|objectformat|preciousobjects|refstorage|relativeworktrees|worktreeconfig)$/],
   [/^remote\..+\.(?:push)?url$/, ADDRESS],
   [/^remote\..+\.(?:fetch|gh-resolved|prune|prunetags|skipdefaultupdate|skipfetchall|tagopt)$/],
-  [/^remote\.pushdefault$|^branch\..+\.(?:push)?remote$/, /^[^\\/:]+$/],
+  [REMOTE, ADDRESS],
   [/^branch\.(?:.+\.(?!(?:push)?remote$))?[\w-]+$/],
   [/^(?:user|author|committer)\.(?:name|email|signingkey|useconfigonly)$/],
   [/^(?:commit|tag)\.gpgsign$/],

@@ -6,7 +6,7 @@ import { lateLooks, lookWithin, MOST_LATE } from '../../common/late-looks.ts'
 import { isAbsent, readTextIfPresent } from '../../common/regular-file.ts'
 import { DISK_GONE } from './failures.ts'
 import { isPresent } from './folder-identity.ts'
-import { type GitSetting, isHarmless } from './harmless-settings.ts'
+import { type GitSetting, risksAmong } from './harmless-settings.ts'
 import { refuse } from './refuse.ts'
 
 /** Where Git finds what it obeys in a folder. */
@@ -51,15 +51,17 @@ export async function judgeRepository(folder: string, read: ReadSettings): Promi
 }
 
 /** A disk that sleeps has woken up by then. */
-const LOOK_MS = 10_000
+const LOOK_MS = 20_000
 /** Folders that have answered, and so are no drive that is gone. */
 const answering = new Set<string>()
 
 async function look(folder: string): Promise<{ repository?: Repository; key?: string }> {
   const mayLook = answering.has(folder) || lateLooks() < MOST_LATE
-  answering.delete(folder)
   const found = mayLook ? await lookWithin(lookAt(folder), LOOK_MS) : undefined
-  if (!found) refuse(DISK_GONE)
+  if (!found) {
+    answering.delete(folder)
+    refuse(DISK_GONE)
+  }
   answering.add(folder)
   return found
 }
@@ -112,7 +114,7 @@ async function readRisks(
   files.set(file, state)
   if (state === GONE) return []
   const settings = (await read(file)).split('\0').filter(Boolean).map(settingOf)
-  const risks = settings.filter((setting) => !isHarmless(setting) && !isOwnWorkTree(setting, repository))
+  const risks = risksAmong(settings).filter((setting) => !isOwnWorkTree(setting, repository))
   const included: GitSetting[] = []
   for (const { key, value } of risks) {
     const other = /^include(?:if\..+)?\.path$/s.test(key) && placeOf(value, file)
@@ -167,20 +169,21 @@ export function isHookOfLfs(program: string): boolean {
   return HOOK_OF_LFS.test(program)
 }
 
-/** The hooks that have come along, as if they were settings. */
+/** What lies beside the settings and counts like them: hooks, and addresses as the first versions of Git kept them. */
 export async function readHooks({ commonDir }: Repository, platform = process.platform): Promise<GitSetting[]> {
-  const folder = path.join(commonDir, 'hooks')
-  const names = await readdir(folder).catch((error) => {
-    if (!isAbsent(error)) throw error
-    return []
-  })
-  const hooks: GitSetting[] = []
-  for (const name of names.filter((name) => HOOKS.test(name))) {
-    const file = path.join(folder, name)
-    const found = await stat(file)
-    if (!found.isFile() || (platform !== 'win32' && !(found.mode & 0o111))) continue
-    const value = await readFile(file, 'utf8')
-    if (!isHookOfLfs(value)) hooks.push({ key: `hooks/${name}`, value })
+  const found: GitSetting[] = []
+  for (const folder of ['hooks', 'remotes', 'branches']) {
+    const names = await readdir(path.join(commonDir, folder)).catch((error) => {
+      if (!isAbsent(error)) throw error
+      return []
+    })
+    for (const name of folder === 'hooks' ? names.filter((name) => HOOKS.test(name)) : names) {
+      const file = path.join(commonDir, folder, name)
+      const stats = await stat(file)
+      if (!stats.isFile() || (folder === 'hooks' && platform !== 'win32' && !(stats.mode & 0o111))) continue
+      const value = await readFile(file, 'utf8')
+      if (!isHookOfLfs(value)) found.push({ key: `${folder}/${name}`, value })
+    }
   }
-  return hooks
+  return found
 }

@@ -22,6 +22,7 @@ const WORK = [
   ['fetch', 'origin'],
   ['ls-remote', 'cloud'],
   ['push', 'origin', 'HEAD:refs/heads/new'],
+  ['push'],
   ['reset', '--hard', '--quiet'],
   ['gc', '--auto'],
 ]
@@ -76,6 +77,19 @@ const TRAPS: Record<string, Trap> = {
       writeFileSync(path.join(root, '.git/hooks', name), `#!/bin/sh\n${program}\n`, { mode: 0o700 })
     }
   },
+  'hooks of a cloud in the project': ({ root, git }, { program }) => {
+    writeFiles(root, { '.git/info/exclude': 'near\n' })
+    gitIn('.')('init', '--quiet', '--bare', path.join(root, 'near'))
+    writeFileSync(path.join(root, 'near/hooks/pre-receive'), `#!/bin/sh\n${program}\n`, { mode: 0o700 })
+    git('config', 'branch.main.remote', 'near')
+    git('config', 'push.default', 'current')
+  },
+  'an old address of a cloud in the project': (copy, parts) => {
+    TRAPS['hooks of a cloud in the project']!(copy, parts)
+    copy.git('config', '--unset', 'branch.main.remote')
+    copy.git('remote', 'remove', 'origin')
+    writeFiles(copy.root, { '.git/remotes/origin': 'URL: ./near\n' })
+  },
   'hooks elsewhere': ({ root, git }, { program }) => {
     mkdirSync(path.join(root, '.git/own'))
     writeFileSync(path.join(root, '.git/own/pre-push'), `#!/bin/sh\n${program}\n`, { mode: 0o700 })
@@ -104,7 +118,7 @@ const TRAPS: Record<string, Trap> = {
   },
 }
 
-test.each(Object.entries(TRAPS))('%s that has come with a project runs nothing', async (name, trap) => {
+test.each(Object.entries(TRAPS))('nothing runs that has come with a project: %s', async (name, trap) => {
   const runtime = await testGitRuntime()
   const copy = testCloud({ '.gitattributes': '*.html filter=own\n', 'index.html': 'first\n' }).copy()
   const told = path.join(testFolder(), 'index.html')

@@ -70,6 +70,8 @@ export async function assertTrusted(wish: TrustWish, seen = new Set<string>()): 
   const settings = [...risks, ...(reach.hooks ? await readHooks(repository) : [])].map(textOf)
   await assertAgreed(wish, top, isForeign ? [...settings, FOREIGN] : settings)
   const place = { top, isForeign: await runtime.consent?.has(top, [FOREIGN]) }
+  // Git can't be told to stop below a folder with such a name.
+  if (top.includes(path.delimiter)) await assertTrusted({ ...wish, folder: path.dirname(top) }, seen)
   if (reach.submodules) {
     const listed = await run(['-C', top, 'ls-files', '--stage', '--abbrev=4', '-z'], place, indexFile)
     for (const entry of pathsIn(listed)) {
