@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { said, scriptedHome, startHost } from '../../../../platform/host/kvr-agent/src/scripted-host.ts'
@@ -148,6 +148,11 @@ test('Git reaches the remote for agents, and loses no commit on either side', as
   hold.refusal = '此任务只授权本地整合'
   expect(await sync('push')).toBe(`failed: ${hold.refusal}`)
   hold.refusal = undefined
+  writeFiles(root, { '.git/hooks/pre-push': '#!/bin/sh\ntouch .git/ran\n' })
+  chmodSync(path.join(root, '.git/hooks/pre-push'), 0o700)
+  expect(await sync('push')).toContain('waits for your decision')
+  expect(existsSync(path.join(root, '.git/ran'))).toBe(false)
+  rmSync(path.join(root, '.git/hooks/pre-push'))
   expect(await sync('push', '-u', 'origin', 'HEAD:review/mine')).toContain('HEAD -> review/mine')
 
   const { agent } = await host.agents.create({ meta: { cwd: testFolder() } })
