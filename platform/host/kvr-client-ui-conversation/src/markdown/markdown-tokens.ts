@@ -79,7 +79,8 @@ class BoundedLexer extends Lexer {
     }
     const formulas = { block: [block], startBlock: starts, renderers: {}, childTokens: {} }
     const tokenizer = new BoundedTokenizer()
-    super({ ...getDefaults(), tokenizer, extensions: starts.length ? formulas : null })
+    // An address or a letter's end has its lines for a reason.
+    super({ ...getDefaults(), breaks: true, tokenizer, extensions: starts.length ? formulas : null })
     const { rules } = tokenizer
     const hrRegex = (indent: number) => new RegExp(`^ {0,${Math.max(0, Math.min(3, indent - 1))}}${RULER}`)
     tokenizer.rules = { ...rules, other: { ...rules.other, hrRegex } }

@@ -58,13 +58,15 @@ test('emphasis beside Chinese text, and nowhere else than asked', () => {
     expect(draw(<Markdown text={text!} />).place.querySelector('p')!.innerHTML).toBe(html)
 })
 
-test('lines of Chinese text go on without a blank, others with one', () => {
+test('the lines of an address and of a letter stay lines', () => {
   const { place } = draw(
-    <Markdown text={'第一句。\n第二句，\n**重点**\n很多。  \n新行\nand words\nhere 한국어\n문장'} />,
+    <Markdown text={'Rossi SRL\nVia **Roma** 1\n\n此致\n**敬礼**\n王小明\n\n- Pago:\n  30 días'} />,
   )
-  expect(place.querySelector('p')!.innerHTML).toBe(
-    '第一句。第二句，<strong>重点</strong>很多。<br>新行\nand words\nhere 한국어\n문장',
-  )
+  expect([...place.querySelectorAll('p, li')].map(({ innerHTML }) => innerHTML)).toEqual([
+    'Rossi SRL<br>Via <strong>Roma</strong> 1',
+    '此致<br><strong>敬礼</strong><br>王小明',
+    'Pago:<br>30 días',
+  ])
 })
 
 test.each([

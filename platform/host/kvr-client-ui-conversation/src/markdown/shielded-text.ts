@@ -20,12 +20,7 @@ const SPANS = new RegExp(
 /** Brackets may be escaped for their own sake. */
 const MATHEMATICAL = /[\\^_=+<>]|^\s*[a-z]\s*$/i
 const EMPHASIS = /(?<!\*)(\*{1,3})[^\s*](?:[^*\n]*[^\s*])?\1(?!\*)|(?<!~)~~[^\s~](?:[^~\n]*[^\s~])?~~(?!~)/g
-const UNSPACED =
-  '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u2018-\\u201d\\u2026\\u3000-\\u303f\\uff00-\\uffef]'
 const SPACELESS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
-
-/** Chinese and Japanese go on in the next line without a space, which a page would put there. */
-const BREAK = new RegExp(`(?<=${UNSPACED}[*~]*)\\n[\\t ]*(?=[*~]*${UNSPACED})`, 'gu')
 
 /** Stands for a formula. No text has these characters. */
 const PLACE = /\ufdd0(\d+)\ufdd1/
@@ -35,7 +30,7 @@ const SIGN = '\ufffc'
 /**
  * Prepares a line for a reader of standard markdown: its formulas are put away, which are none of
  * it, and emphasis also works beside Chinese, Japanese and Korean text, which has no spaces: by the
- * letter of the standard, **重点：**这样 would keep its asterisks. Nor does a line that ends end a sentence there.
+ * letter of the standard, **重点：**这样 would keep its asterisks.
  */
 export function shield(line: string): { text: string; restore: (tokens: Token[]) => void } | undefined {
   const formulas: string[] = []
@@ -47,7 +42,6 @@ export function shield(line: string): { text: string; restore: (tokens: Token[])
       return `\ufdd0${formulas.push(whole) - 1}\ufdd1`
     })
   }
-  if (text.includes('\n')) text = text.replace(BREAK, '')
   if (/\*|~~/.test(text)) {
     text = text.replace(EMPHASIS, (whole, _mark, at: number, around: string) => {
       const neighbours = around.charAt(at - 1) + around.charAt(at + whole.length)
