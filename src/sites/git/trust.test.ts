@@ -19,13 +19,13 @@ const WORK = [
   ['remote', 'add', 'cloud', 'https://cloud.test/site.git'],
   ['status', '--porcelain', '--ignore-submodules=none'],
   ['add', '--all'],
-  ['commit', '--quiet', '--message=All'],
   ['fetch', 'origin'],
-  ['merge', '--no-edit', 'origin/main'],
   ['ls-remote', 'cloud'],
   ['push', 'origin', 'HEAD:refs/heads/new'],
   ['push'],
   ['reset', '--hard', '--quiet'],
+  ['merge', '--no-edit', 'origin/main'],
+  ['commit', '--allow-empty', '--message=None'],
   ['gc', '--auto'],
 ]
 
