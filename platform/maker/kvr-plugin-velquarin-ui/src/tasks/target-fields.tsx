@@ -10,6 +10,7 @@ import type { Translate } from './texts.ts'
 /** Where tasks can run, and with what. */
 export interface TaskPlaces {
   workspaces: () => readonly WorkspaceListItem[]
+  present: () => WorkspaceListItem | undefined
   watchModels: (listener: (catalog: ModelCatalog) => void) => () => void
 }
 

@@ -153,11 +153,11 @@ function NextRuns({ t, draft, id }: { t: Translate; draft: TaskDraft; id: string
   )
 }
 
-function newDraft({ workspaces }: TaskPlaces): TaskDraft {
+function newDraft({ present }: TaskPlaces): TaskDraft {
   return {
     title: '',
     instruction: '',
-    target: { mode: 'new_chat', workspacePath: workspaces()[0]?.path ?? '/' },
+    target: { mode: 'new_chat', workspacePath: present()?.path ?? '/' },
     schedule: {
       kind: 'weekdays',
       interval: 1,

@@ -1,4 +1,5 @@
 import type {} from '@kestrove-ai/kvr-api-remotes/client'
+import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
 import { Button, installStyles } from '@kestrove-ai/kvr-client-ui-primitives'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
@@ -24,16 +25,23 @@ export const tasks: Page = {
   inject: (ctx) => ({
     openSession: (id: string) => void openConversation(ctx, id),
     plan: async (prompt: string) => {
-      const { workspaces, sessions } = ctx
-      const sessionId = await sessions.create({ workspaceId: workspaces.list.getSnapshot().items[0]?.workspaceId })
+      const sessionId = await ctx.sessions.create({ workspaceId: presentWorkspace(ctx)?.workspaceId })
       await askTasks('creation-prompt', { body: { sessionId, prompt } })
       ctx.uiWorkspace.openSession(sessionId)
     },
     places: {
       workspaces: () => ctx.workspaces.list.getSnapshot().items,
+      present: () => presentWorkspace(ctx),
       watchModels: (listener) => ctx.remote.$watch('models', 'catalog', [], listener),
     } satisfies TaskPlaces,
   }),
+}
+
+/** Where the user is at work, whose files a new task is likely to be about. */
+function presentWorkspace({ workspaces, sessions }: PageContext) {
+  const { items } = workspaces.list.getSnapshot()
+  const { byId } = sessions.list.getSnapshot()
+  return items.find(({ sessionIds }) => sessionIds.some((id) => byId[id]?.retainedBy.mainView)) ?? items[0]
 }
 
 const REFRESH_MS = 3000

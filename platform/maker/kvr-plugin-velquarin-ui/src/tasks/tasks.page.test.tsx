@@ -1,4 +1,5 @@
 import type { SessionStatuses } from '@kestrove-ai/kvr-api-remotes/client'
+import type { PageContext } from '@kestrove-ai/kvr-client'
 import { createSnapshotStore, useStore } from '@kestrove-ai/kvr-client-store'
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -70,16 +71,23 @@ function show() {
     current: { provider: 'p', model: 'new' },
     providers: [{ id: 'p', models: [{ id: 'new', name: 'New one' }] }],
   }
-  const places = {
-    workspaces: () => [
-      { workspaceId: 'work', path: '/work', title: 'Work' },
-      { workspaceId: 'deleted', path: '/deleted', title: 'Deleted' },
-    ],
-    watchModels(listener: (models: object) => void) {
-      listener(catalog)
-      return () => undefined
+  const list = (snapshot: object) => ({ list: { getSnapshot: () => snapshot } })
+  const { places } = tasks.inject!({
+    workspaces: list({
+      items: [
+        { workspaceId: 'work', path: '/work', title: 'Work', sessionIds: ['last'] },
+        { workspaceId: 'deleted', path: '/deleted', title: 'Deleted', sessionIds: [] },
+        { workspaceId: 'orders', path: '/orders', title: 'Orders', sessionIds: ['unlisted', 'shown'] },
+      ],
+    }),
+    sessions: list({ byId: { last: { retainedBy: {} }, shown: { retainedBy: { mainView: 1 } } } }),
+    remote: {
+      $watch(_service: string, _name: string, _parts: [], listener: (models: object) => void) {
+        listener(catalog)
+        return () => undefined
+      },
     },
-  }
+  } as unknown as PageContext)
   const statuses = createSnapshotStore<SessionStatuses>({})
   const useSessionStatus = (select: (all: SessionStatuses) => unknown) => useStore(statuses, select)
   const root = createRoot(document.body.appendChild(document.createElement('div')))
@@ -150,6 +158,7 @@ test('a new task is planned in a form, and what the host says against it stands 
   // A slip costs no text.
   await userEvent.keyboard('{Escape}')
   await button('New task').click()
+  await expect.element(page.getByLabelText('Where')).toHaveDisplayValue('New conversation in Orders')
   await page.getByLabelText('Repeat').selectOptions('Every week')
   await page.getByLabelText('Friday').click()
   await page.getByLabelText('Where').selectOptions('Reader')
