@@ -186,7 +186,7 @@ test('the cloud is reached with the packaged login alone, and nobody is asked or
   expect(existsSync(asked)).toBe(false)
 })
 
-test('a site on a drive that is gone keeps only Git waiting, and its user hears of the drive', async () => {
+test('a site on a drive that is gone or full keeps only Git waiting, and its user hears of the drive', async () => {
   const runtime = fakeGit({ done: Promise.resolve({ exitCode: 0, signal: null }) })
   await runLocalSiteGit(runtime, ['-C', '/site', 'status'], '/site')
   expect(runtime.subprocess.spawn).toHaveBeenCalledWith(expect.objectContaining({ cwd: '.' }))
@@ -199,6 +199,8 @@ test('a site on a drive that is gone keeps only Git waiting, and its user hears 
   const failures = [siteGitFailure(said, ''), Object.assign(new Error('EIO'), { code: 'EIO' })]
   for (const failure of failures)
     expect(localSiteGitFailureHint(failure)).toMatch(/^项目所在的磁盘或网络文件夹无法读写/)
+  const full = siteGitFailure('error: unable to write file index.html', '')
+  expect(localSiteGitFailureHint(full)).toMatch(/^磁盘空间不足/)
 })
 
 test('whoever has another Git at work, or what one has left, reads which lock that is', async () => {
