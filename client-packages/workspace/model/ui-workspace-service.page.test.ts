@@ -266,17 +266,18 @@ test('where the latest folder is gone, conversations begin in the one before', a
 
 test('in a home that was copied, conversations begin in its own default workspace', async () => {
   const former = workspace('former', ['a', 'blank'], { path: '/home/mei/kvr-home/workspaces/default' })
-  const folders = new Map([[former.workspaceId, { status: 'missing' }]])
+  const site = workspace('site', ['b'], { path: '/home/mei/site' })
+  const folders = new Map([former, site].map(({ workspaceId }) => [workspaceId, { status: 'missing' }]))
   const ensure = async (id: string) => {
     if (folders.has(id)) throw new Error('目录不存在，不可使用')
   }
   vi.stubGlobal('__KVR_DESKTOP_WORKSPACE_AVAILABILITY__', { refresh: vi.fn(), getSnapshot: () => folders, ensure })
   const blank = session('blank', { blank: true, cwd: former.path })
-  const host = page([session('a'), blank], [former], { sessionId: 'blank' })
+  const host = page([session('a'), session('b'), blank], [former, site], { sessionId: 'blank' })
   const { service } = host.start()
   await vi.waitFor(() => expect(host.shown()).toBe('new in default'))
-  host.state.set({ ...host.state.getSnapshot(), items: [former] })
-  service.openSession('a')
+  host.state.set({ ...host.state.getSnapshot(), items: [former, site] })
+  service.openSession('b')
   await service.startSession()
   expect([host.shown(), host.notify.mock.calls]).toEqual(['new in default', []])
 

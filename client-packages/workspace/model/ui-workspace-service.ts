@@ -302,20 +302,22 @@ export class UiWorkspaceService extends Service implements UiWorkspace {
   #currentWorkspace(): string | undefined {
     const { items } = this.#parts.workspaces.list.getSnapshot()
     const { sessionId = '' } = this.#mainView
-    const current = items.find(({ sessionIds }) => sessionIds.includes(sessionId))
+    const current = items.find((item) => item.sessionIds.includes(sessionId) && !isWorkspaceGone(item))
     return (current ?? (this.#areListsReady() ? this.#recentWorkspace() : undefined))?.workspaceId
   }
 
   /**
    * The one with the newest session; one without sessions is as old as itself. Where a folder is gone nothing can
-   * begin, so such a workspace counts only when there is no other.
+   * begin, so such a workspace counts only when there is no other. Of these the default one comes first, as it can be had
+   * anew.
    */
   #recentWorkspace(): WorkspaceListItem | undefined {
     const { byId } = this.#parts.sessions.list.getSnapshot()
     const { items } = this.#parts.workspaces.list.getSnapshot()
     const there = items.filter((item) => !isWorkspaceGone(item))
+    const former = items.filter(({ path }) => DEFAULT_FOLDER.test(path))
     let recent: { item: WorkspaceListItem; time: number } | undefined
-    for (const item of there.length ? there : items) {
+    for (const item of [there, former, items].find(({ length }) => length) ?? []) {
       const times = item.sessionIds.flatMap((id) => byId[id]?.updatedAt ?? [])
       const time = times.length ? times.reduce((one, other) => Math.max(one, other)) : Date.parse(item.createdAt)
       if (!recent || time > recent.time) recent = { item, time }
