@@ -42,7 +42,9 @@ export class Answer {
 /** Text that is no JSON stays as it is; the tool then tells the model what is wrong with it. */
 function parseInput(text: string): unknown {
   try {
-    return JSON.parse(text || '{}')
+    const input: unknown = JSON.parse(text || '{}')
+    // Some services write it as a text once more.
+    return typeof input === 'string' ? parseInput(input) : input
   } catch {
     return text
   }

@@ -210,9 +210,9 @@ export class EndpointLlm implements Llm {
 
   #learntOf({ baseUrl }: Endpoint, model: string): LearntOfModel {
     const name = JSON.stringify([baseUrl, model])
-    const known = this.#learnt.get(name)
-    const learnt = known && !known.isOld ? known : new LearntOfModel(known)
+    const learnt = this.#learnt.get(name) ?? new LearntOfModel()
     this.#learnt.set(name, learnt)
+    learnt.refresh()
     return learnt
   }
 

@@ -29,22 +29,23 @@ const LEARNT_MS = 60 * 60 * 1000
 
 /** What a model has turned out to want or to refuse while it was used. */
 export class LearntOfModel {
-  readonly #began = Date.now()
+  #since = Date.now()
   /** It has answered since the start. */
-  answers: boolean
+  answers = false
+  /** How many answers have come to no end that the endpoint tells, as long as none has. */
+  silentEnds = 0
   forms: RequestForms = USUAL_FORMS
   /** By attachment id. */
   readonly refusedImages = new Set<string>()
   /** How long a conversation can be, by its id: what one was refused for need not be its length. */
-  readonly rooms: Map<string | undefined, number>
+  readonly rooms = new Map<string | undefined, number>()
 
-  constructor({ answers = false, rooms = new Map() }: Partial<LearntOfModel> = {}) {
-    this.answers = answers
-    this.rooms = rooms
-  }
-
-  get isOld(): boolean {
-    return Date.now() - this.#began > LEARNT_MS
+  /** Lets go of what may have changed. */
+  refresh(): void {
+    if (Date.now() - this.#since < LEARNT_MS) return
+    this.#since = Date.now()
+    this.forms = USUAL_FORMS
+    this.refusedImages.clear()
   }
 }
 
@@ -84,6 +85,11 @@ export async function* streamChat(target: Target, request: LlmRequest, sight: Si
     }
     throw brokenOff(target, code)
   }
+  const { learnt } = sight
+  if (deltas.hasEnd) learnt.silentEnds = Number.NEGATIVE_INFINITY
+  else learnt.silentEnds += 1
+  // Some never tell an end. Others were cut off, and are asked again.
+  if (learnt.silentEnds > 1) yield* deltas.read({ finish_reason: 'stop' })
   let ended = false
   for (const chunk of deltas.finish()) {
     ended = chunk.type === 'finish'

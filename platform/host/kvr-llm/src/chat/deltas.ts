@@ -41,6 +41,10 @@ export class ChatDeltas {
     this.#reason = choice.finish_reason || this.#reason
   }
 
+  get hasEnd(): boolean {
+    return this.#reason !== undefined
+  }
+
   /** How the answer ended; without such an end it was cut off on its way. */
   *finish(): Iterable<LlmChunk> {
     yield* this.#sorted(this.#thoughts.rest())

@@ -110,6 +110,11 @@ const ANSWERS: [service: string, body: string, content: AssistantPart[]][] = [
     [call('read', { path: 'a' })],
   ],
   [
+    'arguments that are written as a text twice',
+    stream(calls({ index: 0, id: 'a', function: { name: 'read', arguments: '"{\\"path\\":1}"' } })),
+    [call('read', { path: 1 })],
+  ],
+  [
     'a name that comes late',
     stream(
       calls({ index: 0, id: 'a', function: { arguments: '{"b":' } }),
@@ -199,6 +204,12 @@ test('a server that fails in the middle of its answer may be asked again', async
   const failure = event(error('The server had an error while processing your request. Contact support if it lasts.'))
   const { root } = await startWith(() => ({ body: `data: {"choices":[{"delta":{"content":"So"}}]}\n\n${failure}` }))
   await expect(ask(root)).rejects.toMatchObject({ again: {} })
+})
+
+test('a service that never tells an end is asked again once only', async () => {
+  const { root } = await startWith(() => ({ body: 'data: {"choices":[{"delta":{"content":"So."}}]}\n\n' }))
+  await expect(ask(root)).rejects.toMatchObject({ again: {} })
+  for (let time = 0; time < 2; time += 1) expect((await ask(root)).finish).toBe('stop')
 })
 
 test('an answer ends shortly after its end is told, though the connection stays open', async () => {
