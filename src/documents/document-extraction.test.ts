@@ -66,6 +66,15 @@ function edited(name: string, ...edits: [part: string, from: string, to: string]
   return zipSync(parts)
 }
 
+test('a form is hinted at, too, where its font does not say what its signs are', async () => {
+  const field = '/Annots[<</Subtype/Widget/FT/Tx/T(a)/V(Meyer)/Rect[60 90 90 110]>>]/Contents'
+  const page = drawn(place(10, 100, '\\003\\020 9RUQDPHQ'))
+    .toString()
+    .replace('/Contents', field)
+  const { units } = await extract('form.pdf', Buffer.from(page.replace('/Pages 2', '/AcroForm<</Fields[]>>/Pages 2')))
+  expect(units[0]!.visualReasons).toContain('unreliable_text')
+})
+
 test.each([
   ['Договор о поставке · Vertrag über Lieferung · عقد توريد · 供货合同, f(x) = αx', false],
   ['ҫмਮѐ нͱѭо ϡyҫ җୡќȥ ҕဎбဌн', true],
@@ -220,7 +229,7 @@ test.each([0, 90, 180])(
       `/FT/Btn/AS/${state}/V/${state}/Rect[${x} 148 ${x + 10} 158]/AP<</N<</Yes 6 0 R/Off 6 0 R>>>>`
     const fields = [
       text('Harbour Ltd\\rPier 7', [55, 220, 40], lines),
-      text('Meyer', [200, 220, 40], lines),
+      text('Meyer', [195, 220, 40], lines),
       text('Ever Glad', [10, 180, 14]),
       text('Ningbo', [160, 180, 14]),
       box(10, 'Yes'),
@@ -244,27 +253,34 @@ test.each([0, 90, 180])(
   },
 )
 
-test('a form that was printed keeps its values behind their labels, though all of them were drawn last', async () => {
+test.each([
+  ['as usual', '/F 10 Tf $1 $2 Td'],
+  ['with letters of a size below nothing', '/F -10 Tf -1 0 0 -1 $1 $2 Tm'],
+])('a form that was printed %s keeps its values behind their labels, though drawn last', async (_, way) => {
   const columns = (labels: string[], x: number) =>
     labels.map((label, index) => place(x, 200 - index * 20, label)).join('')
   const marks = [
     columns(['Seller:', 'Bank:', 'IBAN:'], 10) + columns(['Buyer:', 'Bank:', 'IBAN:'], 160),
     columns(['Harbour Ltd', 'Ningbo', 'CN99'], 60) + columns(['Hansen', 'Hamburg', 'DE12'], 220),
   ]
-  const { units } = await extract('printed.pdf', drawn(marks.join('')))
-  expect(units[0]!.text.replace(/ {2,}/g, ' | ')).toBe(
+  const page = drawn(marks.join('').replace(/\/F 10 Tf (\S+) (\S+) Td/g, way))
+  expect((await extract('printed.pdf', page)).units[0]!.text.replace(/ {2,}/g, ' | ')).toBe(
     ['Seller: | Harbour Ltd | Buyer: | Hansen', 'Bank: | Ningbo | Bank: | Hamburg', 'IBAN: | CN99 | IBAN: | DE12'].join(
       '\n',
     ),
   )
 })
 
-test('columns of running text are read one after the other, also where their lines stand at other heights', async () => {
+test('columns of running text, or of signs, are read one after the other, whatever stands beside them', async () => {
   const column = (name: string, x: number, top: number) =>
     [1, 2, 3, 4, 5].map((line) => place(x, top - line * 14, `${name} ${line} goes on below`)).join('')
   const { units } = await extract('paper.pdf', drawn(column('Left', 10, 200) + column('Right', 150, 193)))
   const lines = ['Left', 'Right'].flatMap((name) => [1, 2, 3, 4, 5].map((line) => `${name} ${line} goes on below`))
   expect(units[0]!.text).toBe(lines.join('\n'))
+  const signs = [...'written'].map((sign, line) => place(90, 200 - line * 12, sign))
+  const next = [...'upright'].map((sign, line) => place(70, 200 - line * 12, sign))
+  const upright = await extract('upright.pdf', drawn([...signs, ...next].join('')))
+  expect(upright.units[0]!.text.replace(/\s/g, '')).toBe('writtenupright')
 })
 
 test('a digit above the line is no digit of the number before it', async () => {

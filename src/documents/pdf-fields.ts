@@ -114,9 +114,6 @@ function boxOf(pdfium: Pdfium, annotation: Handle): Box {
   })
 }
 
-/** As far as letters go below the line on which they stand, of their size. */
-const BELOW_BASE = 0.2
-
 interface Line {
   text: string
   left: number
@@ -134,7 +131,7 @@ function linesIn({ text, box, hasLines }: Field, { turn, words }: { turn: number
   const isAtTop = texts.length > 1 || (hasLines && top - bottom > 2 * size)
   const usual = isAtTop ? top - size : (top + bottom - size * 0.7) / 2
   const [label] = words
-    .map((word) => ({ base: word.bottom + size * BELOW_BASE, gap: Math.max(left - word.right, word.left - right) }))
+    .map((word) => ({ base: word.bottom, gap: Math.max(left - word.right, word.left - right) }))
     .filter(({ base, gap }) => gap > -2 && Math.abs(base - usual) < size)
     .sort((one, other) => one.gap - other.gap)
   const first = label?.base ?? usual

@@ -2,7 +2,8 @@ import type { Handle, Pdfium } from './pdfium.ts'
 import { memoryOf, withRoom } from './pdfium.ts'
 import { RIGHT } from './reading-order.ts'
 
-const SPACE = 32
+/** All other signs below the space mean nothing, such as those of fonts that do not say what their letters are. */
+const SPACES = [0x09, 0x0a, 0x0d, 0x20]
 /** Where a word goes on in the next line. */
 const HYPHENS = [0x02, 0xfffe]
 
@@ -14,6 +15,9 @@ const FAR_LEFT = -10_000
 
 /** As "Draft" across a page. */
 const ASKEW = 4
+
+/** Measured by the height of its letters. */
+const LONG_LINE = 12
 
 /** Headers and footers are often drawn first. */
 const MOST_STEPS_BACK = 2
@@ -27,7 +31,7 @@ export interface Box {
   top: number
 }
 
-/** Words of one line that stand closer than a letter is high. */
+/** Words of one line that stand closer than a letter is high. At the bottom is the line that they stand on. */
 export interface Piece extends Box {
   text: string
   /** By how many quarters it is turned to the left, if not askew. Its box is that of upright words. */
@@ -41,9 +45,8 @@ export interface Piece extends Box {
 export function layOut(pieces: readonly Piece[], show: (words: string) => string): string | undefined {
   const turn = turnOf(pieces)
   const lines = textLines(pieces.filter((piece) => piece.turn === turn))
-  const filled = lines.filter((line) => line.length > 1 && !isSpread(line))
-  if (filled.length > Math.max(2, lines.filter(isSpread).length)) return undefined
   const all = lines.flat()
+  if (areColumns(all)) return undefined
   const start = all.reduce((least, { left }) => Math.min(least, left), Number.POSITIVE_INFINITY)
   const letters = all.reduce((sum, { text }) => sum + text.length, 0)
   const letterWidth = all.reduce((sum, { left, right }) => sum + right - left, 0) / letters
@@ -61,11 +64,22 @@ export function layOut(pieces: readonly Piece[], show: (words: string) => string
   return [...shown, ...pieces.filter((piece) => piece.turn !== turn).map(({ text }) => show(text))].join('\n')
 }
 
+/** Whether much of it is lines of running text beside each other, though often not at the same height. */
+function areColumns(texts: readonly Piece[]): boolean {
+  const long = texts.filter(isLongLine)
+  const areBeside = (one: Piece, other: Piece | undefined) =>
+    other && Math.abs(one.bottom - other.bottom) < heightOf(one) && (other.left >= one.right || other.right <= one.left)
+  const inColumns = long.filter((text, index) => [-2, -1, 1, 2].some((step) => areBeside(text, long[index + step])))
+  return inColumns.length > texts.length / 4
+}
+
 /**
- * Whether much was drawn elsewhere than after what is read before it, as are the values of a form that was printed. Of
- * running text in columns, each may be drawn as a whole.
+ * Whether much was drawn elsewhere than after what is read before it, as are the values of a form that was printed.
+ * Running text stands in its order but for what lies beside it, and signs that are written downwards do too.
  */
 export function isJumbled(pieces: readonly Piece[]): boolean {
+  const areMost = ({ length }: readonly Piece[]) => length > pieces.length / 2
+  if (areMost(pieces.filter(isLongLine)) || areMost(pieces.filter(({ text }) => text.length === 1))) return false
   const turn = turnOf(pieces)
   const ranks = new Map(pieces.map((piece, index) => [piece, index]))
   const above: Piece[] = []
@@ -115,20 +129,26 @@ export function isSpread(line: readonly Box[]): boolean {
 export function piecesOf(pdfium: Pdfium, pageText: Handle, wrongSpaces: readonly number[] = []): Piece[] {
   const pieces: Piece[] = []
   let space = ''
+  let object: Handle = 0
+  let letter = { turn: 0, size: 0 }
   withRoom(pdfium, 16, (room) => {
     for (let index = 0; index < pdfium.FPDFText_CountChars(pageText); index += 1) {
       const code = pdfium.FPDFText_GetUnicode(pageText, index) >>> 0
-      if (code <= SPACE && !HYPHENS.includes(code)) {
-        if (!wrongSpaces.includes(index)) space = ' '
-        continue
-      }
+      if (SPACES.includes(code) && !wrongSpaces.includes(index)) space = ' '
+      if (code <= 0x20 && !HYPHENS.includes(code)) continue
       pdfium.FPDFText_GetLooseCharBox(pageText, index, room)
       const [left = 0, top = 0, right = 0, bottom = 0] = new Float32Array(memoryOf(pdfium).buffer, room, 4)
       if (left < FAR_LEFT) continue
+      pdfium.FPDFText_GetCharOrigin(pageText, index, room, room + 8)
+      const [x = 0, y = 0] = new Float64Array(memoryOf(pdfium).buffer, room, 2)
+      // All letters that are drawn together look alike.
+      const drawn = pdfium.FPDFText_GetTextObject(pageText, index)
+      if (drawn !== object) letter = letterAt(pdfium, pageText, index)
+      object = drawn
+      const { turn, size } = letter
       const text = HYPHENS.includes(code) ? '-' : String.fromCodePoint(Math.min(code, 0x10ffff))
-      const quarters = pdfium.FPDFText_GetCharAngle(pageText, index) / (Math.PI / 2)
-      const turn = Math.abs(quarters - Math.round(quarters)) < 0.1 ? (4 - Math.round(quarters)) % 4 : ASKEW
-      const piece = { text, turn, ...upright({ left, right, bottom, top }, turn) }
+      const base = upright({ left: x, right: x, bottom: y, top: y }, turn).bottom
+      const piece = { text, turn, ...upright({ left, right, bottom, top }, turn), bottom: base, top: base + size }
       const last = pieces.at(-1)
       if (last && goesOn(last, piece)) add(last, piece, space)
       else pieces.push(piece)
@@ -166,9 +186,12 @@ function isBeside(one: Box, other: Box): boolean {
   return Math.abs(one.bottom - other.bottom) < heightOf(other) / 2
 }
 
-/** Some fonts claim to have none. */
+function isLongLine(piece: Piece): boolean {
+  return piece.right - piece.left > LONG_LINE * heightOf(piece)
+}
+
 function heightOf({ top, bottom }: Box): number {
-  return Math.max(4, top - bottom)
+  return top - bottom
 }
 
 function add(piece: Piece, { text, left, right }: Piece, space: string): void {
@@ -177,14 +200,17 @@ function add(piece: Piece, { text, left, right }: Piece, space: string): void {
   piece.right = Math.max(piece.right, right)
 }
 
-/** Where a letter stands, and how large it is. */
-export function letterAt(pdfium: Pdfium, pageText: Handle, index: number): { x: number; y: number; size: number } {
+/** Where a letter stands, how large it is, and how it is turned. */
+export function letterAt(pdfium: Pdfium, pageText: Handle, index: number) {
   return withRoom(pdfium, 24, (room) => {
     pdfium.FPDFText_GetMatrix(pageText, index, room)
-    const [, , c = 0, d = 0] = new Float32Array(memoryOf(pdfium).buffer, room, 6)
-    const size = pdfium.FPDFText_GetFontSize(pageText, index) * Math.hypot(c, d)
+    const [a = 0, b = 0, c = 0, d = 0] = new Float32Array(memoryOf(pdfium).buffer, room, 6)
+    // Below nothing, it turns them around.
+    const scale = pdfium.FPDFText_GetFontSize(pageText, index)
+    const quarters = Math.atan2(b * scale, a * scale) / (Math.PI / 2)
+    const turn = Math.abs(quarters - Math.round(quarters)) < 0.1 ? (4 + Math.round(quarters)) % 4 : ASKEW
     pdfium.FPDFText_GetCharOrigin(pageText, index, room, room + 8)
     const [x = 0, y = 0] = new Float64Array(memoryOf(pdfium).buffer, room, 2)
-    return { x, y, size }
+    return { x, y, size: Math.max(1, Math.abs(scale) * Math.hypot(c, d)), turn }
   })
 }

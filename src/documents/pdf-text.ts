@@ -80,7 +80,7 @@ function readPages(pdfium: Pdfium, bytes: Uint8Array): EngineResult {
     // On a page that is shown turned, lines do stand upright.
     const isTurned = pdfium.FPDFPage_GetRotation(page) % 2 === 1
     const read = readWords(pdfium, { document, page, fields, isScan, isTurned, hasOrder: isTagged || !hasTables })
-    const { pageText, pieces, content, isLaidOut, asOnPage } = read
+    const { pageText, pieces, content, isLaidOut, isReliable, asOnPage } = read
     pages.push({ pageNumber, content })
     if (hasTables) {
       const drawn = isTagged ? undefined : readDrawnTables(pdfium, { page, pageText, pieces, isTurned })
@@ -91,7 +91,7 @@ function readPages(pdfium: Pdfium, bytes: Uint8Array): EngineResult {
     const hasVectorGraphics = paths >= DRAWING_PATHS
     if (imageCount || hasVectorGraphics) looks.push({ number: pageNumber, hasVectorGraphics, imageCount })
     if (isScan) format.scannedPages.push(pageNumber)
-    if (isImplausible(content)) format.implausibleTextPages.push(pageNumber)
+    if (!isReliable) format.implausibleTextPages.push(pageNumber)
     pdfium.FPDFText_ClosePage(pageText)
     pdfium.FPDF_ClosePage(page)
   }
@@ -133,9 +133,10 @@ function readWords(pdfium: Pdfium, { document, page, fields, isScan, isTurned, h
   // One that was printed has its values as words like all others, but behind them.
   const isForm = fields.length > 0 || (!isScan && !RIGHT.test(text) && isJumbled(pieces))
   const asForm = isForm ? layOut(pieces, (words) => filledIn(show(inReadingOrder(words)))) : undefined
-  const content = asForm || filledIn(show(text))
+  const shown = show(text)
+  const content = asForm || filledIn(shown)
   const asOnPage = (cell: string) => filledIn(inOrderOf(content, show(cell)))
-  return { pageText, pieces, content, isLaidOut: Boolean(asForm), asOnPage }
+  return { pageText, pieces, content, isLaidOut: Boolean(asForm), isReliable: !isImplausible(shown), asOnPage }
 }
 
 /** Numbers that follow each other are told by the first and the last. */
