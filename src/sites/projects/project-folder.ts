@@ -1,4 +1,4 @@
-import { readdir, rm, rmdir, stat } from 'node:fs/promises'
+import { glob, readdir, rm, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isAbsent } from '../../common/regular-file.ts'
 
@@ -14,6 +14,14 @@ export async function projectFolder(place: string): Promise<'absent' | 'emptied'
     if (isAbsent(failure)) return 'absent'
     throw failure
   }
+}
+
+/** The only project in a folder that is none itself, as unpacked archives have it. Else the folder. */
+export async function projectIn(folder: string): Promise<string> {
+  const found: string[] = []
+  for await (const file of glob('{,*/}package.json', { cwd: folder })) found.push(file)
+  const [only, another] = found
+  return only && !another ? path.join(folder, path.dirname(only)) : folder
 }
 
 /** Whether nothing of a project is among what lies in its folder. */

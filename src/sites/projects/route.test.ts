@@ -39,6 +39,10 @@ posixTest('a site is added, looked at, started, opened, stopped and removed', as
   picked = testFolder()
   const refusal = { status: 'invalid', root: picked, issues: ['missing-package-json'], sites: [] }
   expect(await ask('add')).toEqual([200, refusal])
+  writeFiles(picked, { 'a/package.json': '[]' })
+  expect(await ask('add')).toMatchObject([200, { root: path.join(picked, 'a'), issues: ['invalid-package-json'] }])
+  writeFiles(picked, { 'b/package.json': '[]' })
+  expect(await ask('add')).toEqual([200, refusal])
   picked = root
   expect(await ask('add')).toMatchObject([200, { status: 'ready', sites: [{ id, root }] }])
   expect(await said(request('/sites', 'GET'))).toMatchObject([200, { status: 'ready', sites: [{ id }] }])

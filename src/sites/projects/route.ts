@@ -15,6 +15,7 @@ import { forPage } from '../git/trust.ts'
 import { answerSiteRequest, readSiteRequest } from '../requests.ts'
 import type { ProjectCreationResult } from './creation/steps.ts'
 import type { LocalSitesService } from './local-sites.ts'
+import { projectIn } from './project-folder.ts'
 import { LocalSitesWish } from './wishes.ts'
 
 const CLONE_TARGET_TAKEN = '目标目录已存在，且不是同一远程仓库的克隆。请更换拉取目录，或手动清理该目录后重试。'
@@ -145,8 +146,9 @@ async function enter(
 }
 
 async function add({ sites, pickDirectory }: Parts): Promise<object> {
-  const root = await pickDirectory()
-  if (root === null) return await withSites(sites, { status: 'cancelled' })
+  const chosen = await pickDirectory()
+  if (chosen === null) return await withSites(sites, { status: 'cancelled' })
+  const root = await projectIn(chosen)
   const { site, ...refusal } = await sites.add(root)
   return await withSites(sites, site ? { status: 'ready' } : { status: 'invalid', root, ...refusal })
 }
