@@ -130,7 +130,10 @@ export class LocalSiteInstalls {
       return failure?.hasForeignPackages ? ((await install('project')) ?? (await install(kind))) : failure
     }
     if (await holdsOnlyQuestions(root)) await removeSettings(root)
-    const failure = await installWhole(root, () => withoutQuestions(root, installAll))
+    const failure = await installWhole(root, () => withoutQuestions(root, installAll)).catch((cause) => {
+      // Before any package manager can say so, the project can't be written to.
+      throw typeof cause?.code === 'string' ? new LocalSiteInstallError(reasonIn(cause.code), { cause }) : cause
+    })
     if (failure) throw failure.error
     // The packages are there all the same. Callers look at the configuration themselves.
     await this.#use.ensureEditorConfig(root).catch(() => undefined)
@@ -210,7 +213,7 @@ function installFailure(handle: SubprocessHandle, exitCode: number | null, isFor
   const missing = MISSING_PACKAGE.exec(output)?.slice(1).find(Boolean)
   const text = missing
     ? (`The package ${missing} cannot be found. Please correct its name or version in package.json.` satisfies Sentence)
-    : INSTALL_FAILURES.find(([sign]) => sign.test(output))![1]
+    : reasonIn(output)
   return {
     error: isForUser
       ? new LocalSiteInstallError(text, { cause: new Error(processFailureMessage(handle, `install failed${code}`)) })
@@ -229,10 +232,14 @@ export const DISK_FULL = '磁盘空间不足，请释放保存位置的空间后
 
 const INSTALL_FAILURES: [RegExp, string][] = [
   [/ENOSPC/, DISK_FULL],
-  [/EACCES|EPERM/, '无法写入项目文件，请检查文件夹权限或安全软件后重试。'],
+  [/EACCES|EPERM|EROFS/, '无法写入项目文件，请检查文件夹权限或安全软件后重试。'],
   [/ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|FETCH|ERR_SOCKET|CERT_/, '依赖下载失败，请检查网络、代理或证书设置后重试。'],
   [/(?:)/, '安装环境失败，请检查网络、包管理器配置和文件夹权限后重试。'],
 ]
+
+function reasonIn(output: string): string {
+  return INSTALL_FAILURES.find(([sign]) => sign.test(output))![1]
+}
 
 function processAlive(cause: unknown): Error {
   return new EditorUpdateProcessAliveError('包管理器进程未完全退出，请停止相关进程并按备份说明恢复。', { cause })
