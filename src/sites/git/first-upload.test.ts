@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import {
   cpSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -117,6 +118,9 @@ test('a project with a repository keeps its history, its branches and its remova
   for (const key of ['i18n.commitEncoding', 'i18n.logOutputEncoding']) git('config', key, 'GB18030')
   rmSync(path.join(root, 'gone'))
   writeFiles(root, { 'index.html': 'mine\n', own: 'ignored\n' })
+  const hooks = path.join(root, '.git/vlq-cloud-empty-hooks')
+  mkdirSync(hooks)
+  writeFileSync(path.join(hooks, 'reference-transaction'), '#!/bin/sh\ntouch ran\n', { mode: 0o700 })
   const before = cloud('rev-parse', 'main')
   const commit = await upload()
   await confirm()

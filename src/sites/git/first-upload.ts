@@ -65,7 +65,9 @@ export async function uploadLocalSite(input: LocalSiteUploadInput): Promise<stri
 
 async function upload(input: LocalSiteUploadInput, git: CloudGit): Promise<string> {
   const { receipt, branch, progress } = input
-  await mkdir(git.hooks, { recursive: true })
+  // One that has come with the project may hold hooks.
+  await rm(git.hooks, { recursive: true, force: true })
+  await mkdir(git.hooks)
   await git.run(['check-ref-format', '--branch', branch])
   if (input.acceptedCommit) await beginAnew(input, git, input.acceptedCommit)
   progress('正在初始化本地仓库…')

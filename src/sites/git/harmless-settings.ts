@@ -24,7 +24,7 @@ function isHarmless({ key, value }: GitSetting): boolean {
 const ADDRESS = /^(?:(?:https?|ssh|git):\/\/|(?:[\w.-]+@)?[\w.-]{2,}:(?!:|\/\/)|(?:file:\/\/)?\/(?!\/)|[a-z]:[\\/])/i
 
 /** Filters that set themselves up in a repository, and a merge that leaves a file as it is. */
-const COMMAND = /^(?:true|"?git-(?:lfs|crypt)"?(?: [\w%=-]+)*)$/
+const COMMAND = /^(?:true|"?git-(?:lfs|crypt)"? (?:clean|smudge|filter-process|diff)(?: [\w%=-]+)*)$/
 
 /** Settings that name another remote or, without one of that name, a place. */
 const REMOTE = /^remote\.pushdefault$|^branch\..+\.(?:push)?remote$/
@@ -39,10 +39,12 @@ const HARMLESS: [keys: RegExp, values?: RegExp][] = [
   [/^remote\..+\.(?:push)?url$/, ADDRESS],
   [/^remote\..+\.(?:fetch|gh-resolved|prune|prunetags|skipdefaultupdate|skipfetchall|tagopt)$/],
   [REMOTE, ADDRESS],
-  [/^branch\.(?:.+\.(?!(?:push)?remote$))?[\w-]+$/],
+  // Options of a merge can have it take any file of the user's for its message.
+  [/^branch\.(?:.+\.(?!(?:(?:push)?remote|mergeoptions)$))?[\w-]+$/],
   [/^(?:user|author|committer)\.(?:name|email|signingkey|useconfigonly)$/],
   [/^(?:commit|tag)\.gpgsign$/],
-  [/^credential\.helper$/, /^(?:manager|store|cache)?$/],
+  // The application only ever asks its own.
+  [/^credential\.helper$/, /^[\w-]*(?: --timeout[ =]\d+)?$/],
   [/^credential\.(?:.+\.)?(?:provider|usehttppath|username)$/],
   [/^filter\..+\.(?:clean|smudge|process)$|^merge\..+\.driver$|^diff\..+\.textconv$/, COMMAND],
   [/^filter\..+\.required$|^merge\..+\.(?:name|recursive)$|^diff\..+\.(?:binary|cachetextconv|x?funcname|wordregex)$/],

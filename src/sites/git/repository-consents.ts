@@ -69,7 +69,7 @@ const TEXTS = {
   en: {
     message: (name: string) => `Trust the project “${name}”?`,
     detail:
-      'It has come with Git settings that can run programs on this computer, or change where your work is sent. Allow them only if you know who made the project. You will be asked again when they change.',
+      'It has come with Git settings that can run programs on this computer, or change where your work is sent. Allow them only if you know who made the project. When in doubt, cancel, and ask whoever gave it to you. You will be asked again when the settings change.',
     foreign: 'The folder belongs to another user of this computer.',
     more: (count: number) => `and ${count} more`,
     buttons: ['Trust', 'Cancel'],
@@ -77,7 +77,7 @@ const TEXTS = {
   zh: {
     message: (name: string) => `信任项目“${name}”吗？`,
     detail:
-      '此项目自带的 Git 设置可以在这台电脑上运行程序，或改变内容的发送位置。只有在您了解项目来源时才应允许。这些设置变化后会再次询问。',
+      '此项目自带的 Git 设置可以在这台电脑上运行程序，或改变内容的发送位置。只有在您了解项目来源时才应允许。如有疑问，请取消，并向提供项目的人确认。这些设置变化后会再次询问。',
     foreign: '此文件夹属于这台电脑的另一个用户。',
     more: (count: number) => `以及另外 ${count} 项`,
     buttons: ['信任', '取消'],

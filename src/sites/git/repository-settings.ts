@@ -2,8 +2,10 @@ import { readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import { lateLooks, lookWithin, MOST_LATE } from '../../common/late-looks.ts'
 import { isAbsent, readTextIfPresent } from '../../common/regular-file.ts'
+import { UntrustedRepositoryError } from '../errors.ts'
 import { DISK_GONE } from './failures.ts'
 import { isPresent } from './folder-identity.ts'
 import { type GitSetting, risksAmong } from './harmless-settings.ts'
@@ -44,6 +46,7 @@ export async function judgeRepository(folder: string, read: ReadSettings): Promi
     const files = new Map<string, string>()
     const risks: GitSetting[] = []
     for (const file of settingsFiles(repository)) risks.push(...(await readRisks(file, repository, files, read)))
+    risks.push(...(await readAlternates(repository, files)))
     judgement = { files, risks }
     judgements.set(key, judgement)
   }
@@ -85,7 +88,7 @@ async function findRepository(folder: string): Promise<Repository | undefined> {
   const gitDir = await gitDirIn(folder)
   if (gitDir && (await isPresent(path.join(gitDir, 'HEAD')))) {
     const common = await readTextIfPresent(path.join(gitDir, 'commondir'))
-    return { top: folder, gitDir, commonDir: path.resolve(gitDir, common?.trimEnd() ?? '') }
+    return { top: folder, gitDir, commonDir: common === undefined ? gitDir : await folderNamedBy(common, gitDir) }
   }
   const above = path.dirname(folder)
   return above === folder ? undefined : await findRepository(above)
@@ -96,8 +99,37 @@ async function gitDirIn(folder: string): Promise<string | undefined> {
   const found = await statsBehind(place)
   if (!found) return undefined
   if (!found.isFile()) return place
-  const [, elsewhere] = /^gitdir: (.+?)[\r\n]*$/s.exec(await readFile(place, 'utf8')) ?? []
-  return elsewhere && path.resolve(folder, elsewhere)
+  const [, elsewhere] = /^gitdir: (.+)$/s.exec(await readFile(place, 'utf8')) ?? []
+  return elsewhere && (await folderNamedBy(elsewhere, folder))
+}
+
+/** What one of Git's files leads to from this folder, exactly as Git takes it: blanks at the end count. */
+async function folderNamedBy(content: string, folder: string): Promise<string> {
+  const place = placeFrom(folder, asText(content.replace(/[\r\n]+$/, '')))
+  if (place === undefined) throw new UntrustedRepositoryError(UNKNOWN_PLACE)
+  return await realpath(place).catch((error) => {
+    if (!isAbsent(error)) throw error
+    return place
+  })
+}
+
+/** A name that Git has written. Where its bytes are no text, Git would find another folder by it than we do. */
+export function asText(name: string): string {
+  if (name.includes('\ufffd')) throw new UntrustedRepositoryError(UNKNOWN_PLACE)
+  return name
+}
+
+const UNKNOWN_PLACE =
+  'Parts of this project lie in a place that cannot be checked, so nothing was done.' satisfies Sentence
+
+/**
+ * The way there may lead through links, so it is not made shorter. Nothing for another computer: a mere look would tell that
+ * one who its user is.
+ */
+function placeFrom(folder: string, written: string): string | undefined {
+  const place = path.isAbsolute(written) ? written : `${folder}${path.sep}${written}`
+  const { root } = path.parse(place)
+  return /^[\\/]{2}/.test(root) && root !== path.parse(folder).root ? undefined : place
 }
 
 function settingsFiles({ gitDir, commonDir }: Repository): string[] {
@@ -114,12 +146,16 @@ async function readRisks(
   files.set(file, state)
   if (state === GONE) return []
   const settings = (await read(file)).split('\0').filter(Boolean).map(settingOf)
-  const risks = risksAmong(settings).filter((setting) => !isOwnWorkTree(setting, repository))
+  const risks: GitSetting[] = []
+  for (const setting of risksAmong(settings)) {
+    if (!(await isOwnWorkTree(setting, repository))) risks.push(setting)
+  }
   const included: GitSetting[] = []
   for (const { key, value } of risks) {
-    const other = /^include(?:if\..+)?\.path$/s.test(key) && placeOf(value, file)
+    if (!/^include(?:if\..+)?\.path$/s.test(key)) continue
+    const place = path.normalize(placeFrom(path.dirname(file), value.replace(/^~(?=\/)/, homedir())) ?? file)
     // One that counts only on some branch may do so soon.
-    if (other && !files.has(other)) included.push(...(await readRisks(other, repository, files, read)))
+    if (!files.has(place)) included.push(...(await readRisks(place, repository, files, read)))
   }
   return [...risks, ...included]
 }
@@ -130,14 +166,18 @@ function settingOf(entry: string): GitSetting {
 }
 
 /** Git writes it down in every submodule. */
-function isOwnWorkTree({ key, value }: GitSetting, { top, gitDir }: Repository): boolean {
-  return key === 'core.worktree' && path.resolve(gitDir, value) === top
+async function isOwnWorkTree({ key, value }: GitSetting, { top, gitDir }: Repository): Promise<boolean> {
+  const place = key === 'core.worktree' ? placeFrom(gitDir, value) : undefined
+  return place !== undefined && (await realpath(place).catch(() => undefined)) === top
 }
 
-/** Nothing for a file on another computer: a mere look would tell that one who its user is. */
-function placeOf(included: string, from: string): string | undefined {
-  if (/^[\\/]{2}/.test(included)) return undefined
-  return path.resolve(path.dirname(from), included.replace(/^~(?=\/)/, homedir()))
+/** Other repositories of which Git takes the content for this one's own, be they on another computer. */
+async function readAlternates({ commonDir }: Repository, files: Map<string, string>): Promise<GitSetting[]> {
+  const key = 'objects/info/alternates'
+  const file = path.join(commonDir, key)
+  files.set(file, await stateOf(file))
+  const value = await readTextIfPresent(file)
+  return value ? [{ key, value }] : []
 }
 
 const GONE = 'gone'
@@ -154,10 +194,6 @@ async function statsBehind(file: string) {
   })
 }
 
-/** Programs that Git runs around a fetch, a pull or a push. Those of a commit never run here. */
-const HOOKS =
-  /^(?:post-(?:checkout|index-change|merge|rewrite)|pre-(?:auto-gc|merge-commit|push|rebase)|reference-transaction)(?:\.exe)?$/
-
 const TEXT = String.raw`"(?:[^"\\$\x60]|\\n)*"`
 
 const HOOK_OF_LFS = new RegExp(
@@ -170,20 +206,23 @@ export function isHookOfLfs(program: string): boolean {
 }
 
 /** What lies beside the settings and counts like them: hooks, and addresses as the first versions of Git kept them. */
-export async function readHooks({ commonDir }: Repository, platform = process.platform): Promise<GitSetting[]> {
+export async function readHooks({ gitDir, commonDir }: Repository, platform = process.platform): Promise<GitSetting[]> {
   const found: GitSetting[] = []
   for (const folder of ['hooks', 'remotes', 'branches']) {
     const names = await readdir(path.join(commonDir, folder)).catch((error) => {
       if (!isAbsent(error)) throw error
       return []
     })
-    for (const name of folder === 'hooks' ? names.filter((name) => HOOKS.test(name)) : names) {
+    for (const name of names.filter((name) => !name.endsWith('.sample'))) {
       const file = path.join(commonDir, folder, name)
-      const stats = await stat(file)
-      if (!stats.isFile() || (folder === 'hooks' && platform !== 'win32' && !(stats.mode & 0o111))) continue
+      const stats = await statsBehind(file)
+      if (!stats?.isFile() || (folder === 'hooks' && platform !== 'win32' && !(stats.mode & 0o111n))) continue
       const value = await readFile(file, 'utf8')
       if (!isHookOfLfs(value)) found.push({ key: `${folder}/${name}`, value })
     }
   }
+  // Whoever goes on with such a rebase runs them.
+  const steps = (await readTextIfPresent(path.join(gitDir, 'rebase-merge/git-rebase-todo'))) ?? ''
+  for (const [, value = ''] of steps.matchAll(/^\s*(?:x|exec)\s+(.+)$/gm)) found.push({ key: 'rebase-merge', value })
   return found
 }

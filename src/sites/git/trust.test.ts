@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
@@ -36,6 +36,21 @@ const filterIn =
   ({ root }, { program }) =>
     writeFiles(root, { [file]: `[filter "own"]\n\tclean = ${program}\n` })
 
+/** Git finds the settings in the `other` folder. */
+function leadElsewhere(
+  { root, git }: TestCopy,
+  { program, harmless, other }: { program: string; harmless: Buffer; other: Buffer },
+): void {
+  for (const name of [harmless, other]) {
+    git('clone', '--quiet', '--bare', '.', 'copy')
+    const inCopy = gitIn(path.join(root, 'copy'))
+    inCopy('config', 'core.bare', 'false')
+    if (name === other) inCopy('config', 'filter.own.clean', program)
+    renameSync(path.join(root, 'copy'), Buffer.concat([Buffer.from(`${root}/`), name]))
+  }
+  writeFileSync(path.join(root, '.git/commondir'), Buffer.concat([Buffer.from('../'), other, Buffer.from('\n')]))
+}
+
 const TRAPS: Record<string, Trap> = {
   'a filter': ({ git }, { program }) => void git('config', 'filter.own.clean', program),
   'an include': (copy, parts) => {
@@ -59,6 +74,41 @@ const TRAPS: Record<string, Trap> = {
     gitIn(path.join(root, 'elsewhere'))('config', 'filter.own.clean', program)
     gitIn(path.join(root, 'elsewhere'))('config', 'core.bare', 'false')
     writeFiles(root, { '.git/commondir': '../elsewhere\n' })
+  },
+  'settings in a folder that is nearly called like a harmless one': (copy, { program }) => {
+    const [harmless, other] = [Buffer.from('else\ufffd'), Buffer.from('else\xff', 'latin1')]
+    leadElsewhere(copy, { program, harmless, other })
+  },
+  'settings behind a blank': (copy, { program }) => {
+    leadElsewhere(copy, { program, harmless: Buffer.from('else'), other: Buffer.from('else ') })
+  },
+  'settings behind a link': ({ root, git }, { program }) => {
+    git('clone', '--quiet', '--bare', '.', 'deep/elsewhere')
+    gitIn(path.join(root, 'deep/elsewhere'))('config', 'filter.own.clean', program)
+    gitIn(path.join(root, 'deep/elsewhere'))('config', 'core.bare', 'false')
+    mkdirSync(path.join(root, 'deep/in'))
+    symlinkSync('../deep/in', path.join(root, '.git/link'))
+    writeFiles(root, { '.git/elsewhere/config': '', '.git/commondir': 'link/../elsewhere\n' })
+  },
+  'a submodule whose name is no text': (copy, parts) => {
+    TRAPS['a submodule']!(copy, parts)
+    const { root, git } = copy
+    renameSync(path.join(root, 'theme'), Buffer.from(path.join(root, 'th\xff'), 'latin1'))
+    git('add', '--all')
+    git('commit', '--quiet', '--message=Other')
+  },
+  'hooks for a push into the same repository': ({ root, git }, { program }) => {
+    git('branch', 'other', 'HEAD')
+    testCopy(root).commit({ new: '' })
+    git('config', 'branch.main.remote', '.')
+    git('config', 'branch.main.merge', 'refs/heads/other')
+    git('config', 'push.default', 'upstream')
+    writeFileSync(path.join(root, '.git/hooks/pre-receive'), `#!/bin/sh\n${program}\n`, { mode: 0o700 })
+  },
+  'files elsewhere behind a link': ({ root, git }, { told }) => {
+    mkdirSync(path.join(path.dirname(told), 'a/b'), { recursive: true })
+    symlinkSync(path.join(path.dirname(told), 'a/b'), path.join(root, '.git/link'))
+    git('config', 'core.worktree', 'link/../..')
   },
   'an address that stands for a program': ({ git }, { program }) => {
     git('config', 'protocol.ext.allow', 'always')

@@ -3,17 +3,25 @@ import path from 'node:path'
 import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import { abortError, unlessAborted } from '../../common/unless-aborted.ts'
 import { ForeignRepositoryError, UntrustedRepositoryError } from '../errors.ts'
-import type { LocalSiteGitRuntime } from '../site.ts'
+import type { LocalSiteGitRuntime, RepositoryConsent } from '../site.ts'
 import type { GitSetting } from './harmless-settings.ts'
 import { pathsIn } from './listed-paths.ts'
-import { judgeRepository, readHooks } from './repository-settings.ts'
+import { asText, judgeRepository, readHooks } from './repository-settings.ts'
+
+type Ask = RepositoryConsent['ask']
+
+interface Answers {
+  /** In place of the application's own box. */
+  ask?: Ask
+  given: Map<string, Promise<boolean>>
+}
 
 /** What has been answered in the course of something that the user has asked for. */
-const answers = new AsyncLocalStorage<Map<string, Promise<boolean>> | undefined>()
+const answers = new AsyncLocalStorage<Answers | undefined>()
 
 /** The user waits for this work, and may be asked on its way; each question comes once. */
-export function whileUserWaits<Result>(work: () => Result): Result {
-  return answers.run(new Map(), work)
+export function whileUserWaits<Result>(work: () => Result, ask?: Ask): Result {
+  return answers.run({ ask, given: new Map() }, work)
 }
 
 /** What the page wishes. It looks at many things by itself, and nobody expects a question then. */
@@ -65,41 +73,52 @@ export async function assertTrusted(wish: TrustWish, seen = new Set<string>()): 
   if (!repository || seen.has(repository.top)) return {}
   const { top } = repository
   seen.add(top)
+  const withHooks = async () => [...repository.risks, ...(await readHooks(repository))]
   // For all other commands, the runner turns hooks off.
-  const risks = repository.risks.filter(({ key }) => reach.hooks || key !== 'core.hookspath')
-  const settings = [...risks, ...(reach.hooks ? await readHooks(repository) : [])].map(textOf)
-  await assertAgreed(wish, top, isForeign ? [...settings, FOREIGN] : settings)
-  const place = { top, isForeign: await runtime.consent?.has(top, [FOREIGN]) }
+  const obeyed = reach.hooks ? await withHooks() : repository.risks.filter(({ key }) => key !== 'core.hookspath')
+  // Whoever trusts a folder of another system user trusts what lies in it, too.
+  const foreign = isForeign && seen.size === 1 ? [FOREIGN] : []
+  const settings = [...obeyed.map(textOf), ...foreign]
+  if (settings.length && !(await runtime.consent?.has(top, settings))) {
+    // All in one question, so that no second one comes with the first push.
+    await assertAgreed(wish, top, [...(await withHooks()).map(textOf), ...foreign])
+  }
+  const place = { top, isForeign: isForeign || (await runtime.consent?.has(top, [FOREIGN])) }
   // Git can't be told to stop below a folder with such a name.
   if (top.includes(path.delimiter)) await assertTrusted({ ...wish, folder: path.dirname(top) }, seen)
   if (reach.submodules) {
     const listed = await run(['-C', top, 'ls-files', '--stage', '--abbrev=4', '-z'], place, indexFile)
+    const inside = { ...wish, isForeign: place.isForeign, indexFile: undefined }
     for (const entry of pathsIn(listed)) {
       const [, submodule] = /^160000 .*?\t(.+)$/s.exec(entry) ?? []
-      if (submodule) await assertTrusted({ ...wish, folder: path.join(top, submodule), indexFile: undefined }, seen)
+      if (submodule) await assertTrusted({ ...inside, folder: path.join(top, asText(submodule)) }, seen)
     }
   }
   return place
 }
 
 async function assertAgreed(
-  { runtime, isNew, signal, run }: TrustWish,
+  { runtime: { consent }, isNew, signal, run }: TrustWish,
   top: string,
   settings: string[],
 ): Promise<void> {
-  const { consent } = runtime
-  if (!settings.length || (await consent?.has(top, settings))) return
   if (isNew) return await consent?.give(top, settings)
   const asked = answers.getStore()
   if (!consent || !asked) throw new UntrustedRepositoryError(WAITS)
   const question = JSON.stringify([top, settings])
   const ask = async () => {
-    const owner = await run(['-C', top, 'rev-parse', '--git-dir']).catch((failure) => failure)
+    // Git reads what is included, and another computer would hear of it.
+    const leadsAway = settings.some((setting) => /^include.* = [\\/]{2}/.test(setting))
+    const owner = !leadsAway && (await run(['-C', top, 'rev-parse', '--git-dir']).catch((failure) => failure))
     const isForeign = owner instanceof ForeignRepositoryError && !settings.includes(FOREIGN)
-    return await consent.ask(top, isForeign ? [...settings, FOREIGN] : settings)
+    const all = isForeign ? [...settings, FOREIGN] : settings
+    if (!asked.ask) return await consent.ask(top, all)
+    const isGiven = await asked.ask(top, all)
+    if (isGiven) await consent.give(top, all)
+    return isGiven
   }
-  const answer = asked.get(question) ?? ask()
-  asked.set(question, answer)
+  const answer = asked.given.get(question) ?? ask()
+  asked.given.set(question, answer)
   if (await unlessAborted(answer, signal, () => abortError('nobody waits for the answer'))) return
   throw new UntrustedRepositoryError(REFUSED)
 }

@@ -146,6 +146,8 @@ export const de: Sentences = {
     'Dieses Projekt bringt Git-Einstellungen mit, die Programme ausführen können, und wartet auf Ihre Entscheidung. Speichern oder aktualisieren Sie es, dann werden Sie gefragt.',
   'You have not allowed the Git settings that this project has come with, so nothing was done.':
     'Sie haben die Git-Einstellungen dieses Projekts nicht erlaubt. Deshalb wurde nichts getan.',
+  'Parts of this project lie in a place that cannot be checked, so nothing was done.':
+    'Teile dieses Projekts liegen an einem Ort, der sich nicht prüfen lässt. Deshalb wurde nichts getan.',
   'Git does not use this folder, as it belongs to another user of the computer.':
     'Git verwendet diesen Ordner nicht, da er einem anderen Benutzer des Computers gehört.',
 }

@@ -142,6 +142,8 @@ export const es: Sentences = {
     'Este proyecto trae ajustes de Git que pueden ejecutar programas y espera su decisión. Guárdelo o actualícelo y se le preguntará.',
   'You have not allowed the Git settings that this project has come with, so nothing was done.':
     'No ha permitido los ajustes de Git que trae este proyecto, así que no se ha hecho nada.',
+  'Parts of this project lie in a place that cannot be checked, so nothing was done.':
+    'Partes de este proyecto están en un lugar que no se puede comprobar, así que no se ha hecho nada.',
   'Git does not use this folder, as it belongs to another user of the computer.':
     'Git no usa esta carpeta porque pertenece a otro usuario del equipo.',
 }

@@ -144,6 +144,8 @@ export const fr: Sentences = {
     'Ce projet contient des réglages Git qui peuvent exécuter des programmes et attend votre décision. Enregistrez-le ou mettez-le à jour, et la question vous sera posée.',
   'You have not allowed the Git settings that this project has come with, so nothing was done.':
     'Vous n’avez pas autorisé les réglages Git de ce projet : rien n’a été fait.',
+  'Parts of this project lie in a place that cannot be checked, so nothing was done.':
+    'Des parties de ce projet se trouvent à un endroit qui ne peut pas être vérifié : rien n’a été fait.',
   'Git does not use this folder, as it belongs to another user of the computer.':
     'Git n’utilise pas ce dossier, car il appartient à un autre utilisateur de l’ordinateur.',
 }

@@ -140,6 +140,8 @@ export const ja: Sentences = {
     'このプロジェクトには、プログラムを実行できる Git 設定が含まれており、あなたの判断を待っています。保存または更新すると確認が表示されます。',
   'You have not allowed the Git settings that this project has come with, so nothing was done.':
     'このプロジェクトに含まれる Git 設定が許可されなかったため、何も実行されませんでした。',
+  'Parts of this project lie in a place that cannot be checked, so nothing was done.':
+    'このプロジェクトの一部が確認できない場所にあるため、何も実行されませんでした。',
   'Git does not use this folder, as it belongs to another user of the computer.':
     'このフォルダーはこのコンピューターの別のユーザーのものであるため、Git は使用しません。',
 }

@@ -144,6 +144,8 @@ export const pt: Sentences = {
     'Este projeto traz configurações do Git que podem executar programas e aguarda sua decisão. Salve-o ou atualize-o, e você será perguntado.',
   'You have not allowed the Git settings that this project has come with, so nothing was done.':
     'Você não permitiu as configurações do Git deste projeto, por isso nada foi feito.',
+  'Parts of this project lie in a place that cannot be checked, so nothing was done.':
+    'Partes deste projeto estão em um lugar que não pode ser verificado, por isso nada foi feito.',
   'Git does not use this folder, as it belongs to another user of the computer.':
     'O Git não usa esta pasta porque ela pertence a outro usuário do computador.',
 }

@@ -139,6 +139,8 @@ export const ru: Sentences = {
     'Этот проект содержит настройки Git, которые могут запускать программы, и ждёт вашего решения. Сохраните или обновите его, и появится вопрос.',
   'You have not allowed the Git settings that this project has come with, so nothing was done.':
     'Вы не разрешили настройки Git этого проекта, поэтому ничего не сделано.',
+  'Parts of this project lie in a place that cannot be checked, so nothing was done.':
+    'Части этого проекта находятся там, где их нельзя проверить, поэтому ничего не сделано.',
   'Git does not use this folder, as it belongs to another user of the computer.':
     'Git не использует эту папку: она принадлежит другому пользователю компьютера.',
 }

@@ -130,6 +130,8 @@ export const zh = {
     '此项目自带可运行程序的 Git 设置，正在等待您决定。保存或更新此项目时会询问您。',
   'You have not allowed the Git settings that this project has come with, so nothing was done.':
     '您没有允许此项目自带的 Git 设置，因此未执行任何操作。',
+  'Parts of this project lie in a place that cannot be checked, so nothing was done.':
+    '此项目的部分内容位于无法检查的位置，因此未执行任何操作。',
   'Git does not use this folder, as it belongs to another user of the computer.':
     '此文件夹属于这台电脑的另一个用户，Git 没有使用它。',
 }
