@@ -1,6 +1,6 @@
 import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { VelquarinSiteGitError } from 'kvr-plugin-velquarin-provider'
+import { type CloudSite, VelquarinSiteGitError } from 'kvr-plugin-velquarin-provider'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { hostWithPage, said } from '../../common/test-page.ts'
@@ -20,7 +20,8 @@ async function testSetup() {
   const runtime = await testGitRuntime()
   const cloud = await testCloudSite()
   lendLogin(runtime, cloud.login)
-  const sites = testSites(runtime, [])
+  const cloudSites: CloudSite[] = []
+  const sites = testSites(runtime, cloudSites)
   const root = testFolder({ 'index.html': 'mine\n' })
   sites.register({ root })
   const { fees, buy } = feesOf(cloud)
@@ -70,11 +71,13 @@ async function testSetup() {
     setup = begin()
   }
   const receipts = () => (existsSync(directory) ? readdirSync(directory) : [])
-  return { ...sites, ...cloud, runtime, root, directory, receipts, request, ask, upload, accept, admit, restart, buy }
+  const more = { receipts, request, ask, upload, accept, admit, restart, buy }
+  return { ...sites, ...cloud, cloudSites, runtime, root, directory, ...more }
 }
 
 test('a project gets a repository, a member and its upload, over a restart', async () => {
-  const { ask, upload, accept, restart, buy, root, login, cloud, rows, receipts, service } = await testSetup()
+  const { ask, upload, accept, restart, buy, root, login, cloud, cloudSites, rows, register, receipts, service } =
+    await testSetup()
   expect(await ask('status')).toEqual({
     root,
     projectName: path.basename(root),
@@ -117,6 +120,13 @@ test('a project gets a repository, a member and its upload, over a restart', asy
   expect(readFileSync(path.join(root, 'README.md'), 'utf8')).toBe('# A shop\n')
   expect(readFileSync(path.join(root, '.git/config'), 'utf8')).not.toContain(login.password)
   expect(await ask('create', { name: 'again' })).toMatchObject({ phase: 'saved' })
+
+  // It was removed and added again while the cloud could not be reached.
+  register({ root })
+  expect(await ask('status')).toMatchObject({ phase: 'local' })
+  cloudSites.push(created.repository)
+  expect(await ask('status')).toMatchObject({ phase: 'saved' })
+  expect(rows()).toMatchObject([{ root, git: { remoteUrl, branch, owner: { ...MEI, siteId } } }])
 })
 
 test('a project with a history takes it into a repository that somebody already uses', async () => {

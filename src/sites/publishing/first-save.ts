@@ -67,7 +67,7 @@ export interface SiteCloudSetupState {
 interface Parts {
   /** Of the receipts. */
   directory: string
-  sites: Pick<LocalSitesService, 'cloudSetupProject' | 'withCloudSetup' | 'completeCloudSetup'>
+  sites: Pick<LocalSitesService, 'recognise' | 'cloudSetupProject' | 'withCloudSetup' | 'completeCloudSetup'>
   ownership: SiteOwnership
   client: VelquarinSiteGitClient
   service: VelquarinServerFeeClient
@@ -137,7 +137,11 @@ export class SiteCloudSetupService {
 
   async #take(step: Step, site: LocalSite): Promise<SiteCloudSetupState> {
     const { root, input } = step
-    if (input.action === 'status') return await this.#state(step)
+    if (input.action === 'status') {
+      const state = await this.#state(step)
+      const isNew = state.phase === 'local' && (await this.#parts.sites.recognise(site.root))
+      return isNew ? await this.#state(step) : state
+    }
     if (input.action === 'check-service') {
       // Nobody should pay for a project that can't be uploaded.
       if (!site.git && !(await this.#receipts.read(root))) await this.#inspectRepository(step)
