@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { legible } from '@kestrove-ai/kvr-api-remotes'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
+import type { Permission } from '@kestrove-ai/kvr-tools'
 import type { MessageBoxOptions } from 'desktop-webview'
 import { z } from 'zod'
 import type { DesktopLocale } from '../../common/native-texts.ts'
@@ -82,6 +83,17 @@ const TEXTS = {
     more: (count: number) => `以及另外 ${count} 项`,
     buttons: ['信任', '取消'],
   },
+}
+
+/** The same for the conversation in which an agent waits for the answer. */
+export function repositoryPermission(folder: string, settings: readonly string[]): Permission {
+  const detail = [...settings.filter((setting) => setting !== FOREIGN), folder].join('\n')
+  const reasonIn = (locale: DesktopLocale) => {
+    const texts = TEXTS[locale]
+    const foreign = settings.includes(FOREIGN) ? [texts.foreign] : []
+    return [texts.message(path.basename(folder)), texts.detail, ...foreign, detail].join('\n')
+  }
+  return { displayReason: { en: reasonIn('en'), zh: reasonIn('zh') }, detail, isForGood: true }
 }
 
 const MOST_ROWS = 20

@@ -5,7 +5,6 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import { lateLooks, lookWithin, MOST_LATE } from '../../common/late-looks.ts'
 import { isAbsent, readTextIfPresent } from '../../common/regular-file.ts'
-import { UntrustedRepositoryError } from '../errors.ts'
 import { DISK_GONE } from './failures.ts'
 import { isPresent } from './folder-identity.ts'
 import { type GitSetting, risksAmong } from './harmless-settings.ts'
@@ -105,31 +104,34 @@ async function gitDirIn(folder: string): Promise<string | undefined> {
 
 /** What one of Git's files leads to from this folder, exactly as Git takes it: blanks at the end count. */
 async function folderNamedBy(content: string, folder: string): Promise<string> {
-  const place = placeFrom(folder, asText(content.replace(/[\r\n]+$/, '')))
-  if (place === undefined) throw new UntrustedRepositoryError(UNKNOWN_PLACE)
-  return await realpath(place).catch((error) => {
+  const place = placeFrom(folder, asGitName(content.replace(/[\r\n]+$/, '')))
+  if (place === undefined) refuse(UNKNOWN_PLACE)
+  const found = await realpath(place).catch((error) => {
     if (!isAbsent(error)) throw error
-    return place
   })
+  return found ?? refuse(UNKNOWN_PLACE)
 }
 
-/** A name that Git has written. Where its bytes are no text, Git would find another folder by it than we do. */
-export function asText(name: string): string {
-  if (name.includes('\ufffd')) throw new UntrustedRepositoryError(UNKNOWN_PLACE)
-  return name
+/** Refuses a name by which Git would find another folder than we do. */
+export function asGitName(name: string, platform = process.platform): string {
+  const isNoText = name.includes('\ufffd')
+  // Windows leaves such ends out, unless it is told not to, as Node does.
+  const losesItsEnd = platform === 'win32' && /[^./\\][. ]+(?:[\\/]|$)/.test(name)
+  return isNoText || losesItsEnd ? refuse(UNKNOWN_PLACE) : name
 }
 
 const UNKNOWN_PLACE =
   'Parts of this project lie in a place that cannot be checked, so nothing was done.' satisfies Sentence
 
 /**
- * The way there may lead through links, so it is not made shorter. Nothing for another computer: a mere look would tell that
- * one who its user is.
+ * The way there may lead through links, so it is not made shorter. Nothing for another computer, as a mere look would tell
+ * that one who its user is, nor for a folder that depends on where Git was started.
  */
 function placeFrom(folder: string, written: string): string | undefined {
   const place = path.isAbsolute(written) ? written : `${folder}${path.sep}${written}`
   const { root } = path.parse(place)
-  return /^[\\/]{2}/.test(root) && root !== path.parse(folder).root ? undefined : place
+  const isAway = /^[\\/]{2}/.test(root) && root !== path.parse(folder).root
+  return isAway || /^[a-z]:(?![\\/])/i.test(written) ? undefined : place
 }
 
 function settingsFiles({ gitDir, commonDir }: Repository): string[] {

@@ -6,7 +6,7 @@ import { ForeignRepositoryError, UntrustedRepositoryError } from '../errors.ts'
 import type { LocalSiteGitRuntime, RepositoryConsent } from '../site.ts'
 import type { GitSetting } from './harmless-settings.ts'
 import { pathsIn } from './listed-paths.ts'
-import { asText, judgeRepository, readHooks } from './repository-settings.ts'
+import { asGitName, judgeRepository, readHooks } from './repository-settings.ts'
 
 type Ask = RepositoryConsent['ask']
 
@@ -91,7 +91,7 @@ export async function assertTrusted(wish: TrustWish, seen = new Set<string>()): 
     const inside = { ...wish, isForeign: place.isForeign, indexFile: undefined }
     for (const entry of pathsIn(listed)) {
       const [, submodule] = /^160000 .*?\t(.+)$/s.exec(entry) ?? []
-      if (submodule) await assertTrusted({ ...inside, folder: path.join(top, asText(submodule)) }, seen)
+      if (submodule) await assertTrusted({ ...inside, folder: path.join(top, asGitName(submodule)) }, seen)
     }
   }
   return place

@@ -1,10 +1,12 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
+import type {} from '@kestrove-ai/kvr-approval'
 import type {} from '@kestrove-ai/kvr-jobs'
 import { defineTool, type Tool, textOutput } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
 import { quoteForPosixShell, quoteForPowerShell } from '../../../common/shell-quote.ts'
 import { SITE_GIT_CREDENTIAL_ARGS, SITE_GIT_MANNERS, siteGitEnvironment } from '../../git/credentials.ts'
 import { refuse } from '../../git/refuse.ts'
+import { repositoryPermission } from '../../git/repository-consents.ts'
 import { assertTrustedRepository, gitOutputOrUndefined } from '../../git/runner.ts'
 import { duringGitPull } from '../../git/tree-move.ts'
 import { whileUserWaits } from '../../git/trust.ts'
@@ -124,7 +126,18 @@ function siteGitTool(ctx: Context, { bootstrap, platform, sites, assertSessionCu
             release()
           }
         }
-        return await whileUserWaits(() => sites.withRepositoryGitAccess(root, command, run, signal))
+        // In the conversation, where the question ends with the agent's work. Nobody may sit at the computer.
+        const ask = async (folder: string, settings: readonly string[]) => {
+          const decision = await ctx.get('approvals')?.decide({
+            agent,
+            callId: call.rootCallId,
+            toolName: 'site_git',
+            signal: AbortSignal.any([signal, scope.signal]),
+            ...repositoryPermission(folder, settings),
+          })
+          return decision !== undefined && decision !== 'rejected'
+        }
+        return await whileUserWaits(() => sites.withRepositoryGitAccess(root, command, run, signal), ask)
       })
     },
   })

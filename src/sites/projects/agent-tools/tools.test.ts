@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { said, scriptedHome, startHost } from '../../../../platform/host/kvr-agent/src/scripted-host.ts'
@@ -7,6 +7,7 @@ import type { Reply } from '../../../../platform/host/kvr-llm/src/scripted-endpo
 import { packageFile } from '../../../common/package-paths.ts'
 import { testFolder, writeFiles } from '../../../common/test-folder.ts'
 import { DesktopNpmRuntime } from '../../../runtimes/npm.ts'
+import { RepositoryConsents } from '../../git/repository-consents.ts'
 import { gitIn, testCopy } from '../../git/test-git.ts'
 import { testCloning } from '../test-copies.ts'
 import { registerSiteGitTool, siteGitShellCommand } from './git-tool.ts'
@@ -31,6 +32,8 @@ function shippedRuntime(platform: NodeJS.Platform = process.platform) {
 async function testAgent() {
   const { endpoint } = await scriptedHome()
   const cloning = await testCloning()
+  const noBox = async () => expect.fail('nobody sits there')
+  Object.assign(cloning.runtime, { consent: new RepositoryConsents(path.join(testFolder(), 'trusted.json'), noBox) })
   await cloning.join()
   const { root } = await cloning.clone()
   const git = gitIn(root)
@@ -150,10 +153,13 @@ test('Git reaches the remote for agents, and loses no commit on either side', as
   hold.refusal = undefined
   writeFiles(root, { '.git/hooks/pre-push': '#!/bin/sh\ntouch .git/ran\n' })
   chmodSync(path.join(root, '.git/hooks/pre-push'), 0o700)
-  expect(await sync('push')).toContain('waits for your decision')
+  const asked = vi.spyOn(host.get('approvals')!, 'decide').mockResolvedValueOnce('rejected')
+  expect(await sync('push')).toContain('have not allowed')
   expect(existsSync(path.join(root, '.git/ran'))).toBe(false)
-  rmSync(path.join(root, '.git/hooks/pre-push'))
+  expect(asked).toHaveBeenCalledOnce()
+  expect(asked.mock.lastCall![0].displayReason.en).toContain('hooks/pre-push = #!/bin/sh\ntouch .git/ran\n')
   expect(await sync('push', '-u', 'origin', 'HEAD:review/mine')).toContain('HEAD -> review/mine')
+  expect(existsSync(path.join(root, '.git/ran'))).toBe(true)
 
   const { agent } = await host.agents.create({ meta: { cwd: testFolder() } })
   const fetch = { command: 'fetch' }
