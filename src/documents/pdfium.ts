@@ -18,6 +18,9 @@ export async function startPdfium(): Promise<Pdfium> {
   // Its own guess is the path of the script, and it aborts over letters there that Latin-1 lacks.
   const pdfium = await init({ wasmBinary: await readFile(program), thisProgram: 'pdfium' })
   pdfium.PDFiumExt_Init()
+  // For each letter there are several calls, and the package's own checks of them take longer than the engine.
+  const ofLetters = Object.entries(pdfium.pdfium.wasmExports).filter(([name]) => name.startsWith('FPDFText_'))
+  Object.assign(pdfium, Object.fromEntries(ofLetters))
   return pdfium
 }
 
