@@ -15,6 +15,7 @@ test.each<[pattern: string, ...cells: [value: number | string, shown: string][]]
   ['0%', [0.5, '50%'], [0.125, '13% [12.5%]']],
   [';;;', [7, '7'], [0, '']],
   ['m"月"d"日"', [45413, '5月1日 [2024-05-01]']],
+  ['[$-804]上午/下午h"时"mm"分"', [0.75, '下午6时00分']],
   ['[h]:mm', [500, '12000:00']],
   ['no format', [1.25, '1.25']],
 ])('a cell with the format %s shows what its sheet does, and what that hides', (pattern, ...cells) => {

@@ -73,7 +73,8 @@ export class NumberFormats {
     if (known !== undefined) return known
     // Each place has its own currency in these, and the workbook doesn't say which.
     const builtIn = () => quietly(() => getFormatFromId(id, 'en'))?.replaceAll('$', '') ?? 'General'
-    const pattern = (this.#own.get(id) ?? DATE_IDS[id] ?? builtIn()).replaceAll('G/通用格式', 'General')
+    const written = this.#own.get(id) ?? DATE_IDS[id] ?? builtIn()
+    const pattern = written.replaceAll('G/通用格式', 'General').replaceAll('上午/下午', 'AM/PM')
     // A currency brings no commas of its own country along.
     const plainPattern = isDateFormat(pattern) ? pattern : pattern.replace(/\[\$([^\]-]*)-[^\]]*\]/g, '[$$$1]')
     this.#known.set(id, plainPattern)
