@@ -77,6 +77,7 @@ test.each<[answer: object, change: (entry: Entry) => unknown]>([
     { diagnosticAvailable: true },
     ({ sites }) => (sites.assertGitWorkflow = () => Promise.reject(new LocalSiteGitOutputLimitError('status'))),
   ],
+  [{ message: expect.stringContaining('contains “#”') }, ({ site }) => (site.root = '/home/C#/site')],
   [
     { message: expect.stringContaining('上次编辑器更新未完成'), update: { recoveryRequired: true } },
     ({ root }) => writeFiles(root, { '.vlq-editor-update.json': '' }),

@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import { isMissing } from '../../common/regular-file.ts'
 import { LocalSiteGitOutputLimitError } from '../errors.ts'
 import type { LocalSite, SiteOwnerKey } from '../site.ts'
@@ -85,6 +86,13 @@ export class SiteEntryPreflight {
     const owner = sites.siteEntryOwner()
     if (owner === undefined) return blocked('请先登录再启动或进入站点。')
     if (sites.isEditorUpdating(root)) return blocked('站点正在更新，请等待完成后重试。')
+    // Addresses end there, so its server would look for its own files elsewhere, until its time is over.
+    const character = /[#?]/.exec(root)?.[0]
+    if (character) {
+      return blocked(
+        `The path of this folder contains “${character}”, so no site can run in it. Please rename it, then choose it again.` satisfies Sentence,
+      )
+    }
     try {
       if (site.git) await sites.assertGitWorkflow(root, 'start')
     } catch (error) {

@@ -137,6 +137,8 @@ export const de: Sentences = {
   'Failed to fetch': 'Der Agent ist nicht erreichbar.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'Das Paket {name} wurde nicht gefunden. Bitte berichtigen Sie seinen Namen oder seine Version in package.json.',
+  'The path of this folder contains “{character}”, so no site can run in it. Please rename it, then choose it again.':
+    'Der Pfad dieses Ordners enthält „{character}“, deshalb kann darin keine Website laufen. Bitte benennen Sie ihn um und wählen Sie ihn dann erneut.',
   'Velquarin could not open the system folder picker': 'Der Ordnerdialog des Systems ließ sich nicht öffnen.',
   'Velquarin could not validate the selected workspace':
     'Der gewählte Ordner konnte nicht geprüft werden. Bitte versuchen Sie es noch einmal.',

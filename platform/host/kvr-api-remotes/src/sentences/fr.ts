@@ -136,6 +136,8 @@ export const fr: Sentences = {
   'Failed to fetch': 'L’agent est injoignable.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'Le paquet {name} est introuvable. Corrigez son nom ou sa version dans package.json.',
+  'The path of this folder contains “{character}”, so no site can run in it. Please rename it, then choose it again.':
+    'Le chemin de ce dossier contient « {character} » : aucun site ne peut y fonctionner. Renommez-le, puis choisissez-le de nouveau.',
   'Velquarin could not open the system folder picker': 'Le dialogue de dossiers du système n’a pas pu s’ouvrir.',
   'Velquarin could not validate the selected workspace': 'Le dossier choisi n’a pas pu être vérifié. Réessayez.',
   'uploaded path cannot be represented as a file reference':

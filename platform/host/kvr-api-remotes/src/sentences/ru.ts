@@ -132,6 +132,8 @@ export const ru: Sentences = {
   'Failed to fetch': 'Агент недоступен.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'Пакет {name} не найден. Исправьте его имя или версию в package.json.',
+  'The path of this folder contains “{character}”, so no site can run in it. Please rename it, then choose it again.':
+    'Путь к этой папке содержит «{character}», поэтому сайт не может в ней работать. Переименуйте её и выберите снова.',
   'Velquarin could not open the system folder picker': 'Не удалось открыть системное окно выбора папки.',
   'Velquarin could not validate the selected workspace': 'Не удалось проверить выбранную папку. Повторите попытку.',
   'uploaded path cannot be represented as a file reference': 'Это имя файла нельзя упомянуть в сообщении.',

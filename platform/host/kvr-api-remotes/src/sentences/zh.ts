@@ -123,6 +123,8 @@ export const zh = {
   'Failed to fetch': '无法连接到智能体。',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     '找不到软件包 {name}，请在 package.json 中更正其名称或版本。',
+  'The path of this folder contains “{character}”, so no site can run in it. Please rename it, then choose it again.':
+    '这个文件夹的路径包含“{character}”，网站无法在其中运行。请重命名后再次选择它。',
   'Velquarin could not open the system folder picker': '无法打开系统的文件夹对话框。',
   'Velquarin could not validate the selected workspace': '无法检查所选文件夹，请重试。',
   'uploaded path cannot be represented as a file reference': '此文件名无法在消息中引用。',
