@@ -93,7 +93,9 @@ export async function gitOutputOrUndefined(
  */
 export async function assertTrustedRepository(runtime: LocalSiteGitRuntime, folder: string): Promise<string[]> {
   const command = { runtime, args: [], cwd: folder, options: {} }
-  const { isForeign } = await trustedPlace(command, { hooks: true, submodules: true })
+  const { isForeign } = await evenIfForeign((isForeign) =>
+    trustedPlace(command, { hooks: true, submodules: true }, { isForeign }),
+  )
   return isForeign ? ['-c', 'safe.directory=*'] : []
 }
 
@@ -147,11 +149,17 @@ async function runTrusted(command: GitCommand): Promise<string> {
     hooks: label === 'push',
     submodules: ENTER_SUBMODULES.includes(label) || args.includes('--ignore-submodules=none'),
   }
-  const runIn = async (isForeign = false) =>
-    await runOnceFree({ ...command, args: lighter, place: await trustedPlace(command, reach, { isForeign }) })
-  return await runIn().catch((failure) => {
+  return await evenIfForeign(async (isForeign) => {
+    const place = await trustedPlace(command, reach, { isForeign })
+    return await runOnceFree({ ...command, args: lighter, place })
+  })
+}
+
+/** Only Git itself can tell that a folder belongs to another system user. That becomes part of the question. */
+async function evenIfForeign<Result>(work: (isForeign: boolean) => Promise<Result>): Promise<Result> {
+  return await work(false).catch((failure) => {
     if (!(failure instanceof ForeignRepositoryError)) throw failure
-    return runIn(true)
+    return work(true)
   })
 }
 

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { said } from '../../../platform/host/kvr-agent/src/scripted-host.ts'
@@ -87,6 +87,19 @@ test('no agent merges what would write over files that Git ignores', async () =>
   await integration.start(root, agent.id, repo.workState.fingerprint, token)
   expect(await merged()).toMatchObject({ phase: 'completed' })
   expect([read('.env'), read('my-.env'), read('other.html')]).toEqual(['theirs\n', 'secret\n', 'first\n'])
+})
+
+test('no agent works where its own Git would run programs that nobody trusts', async () => {
+  const { root, needed, integration, agent } = await testConflict()
+  const { token } = await needed()
+  const untrusted = 'waits for your decision'
+  const hook = path.join(root, '.git/hooks/pre-commit')
+  writeFileSync(hook, '#!/bin/sh\n', { mode: 0o700 })
+  await expect(integration.prepare(root, token)).rejects.toThrow(untrusted)
+  rmSync(hook)
+  await integration.prepare(root, token)
+  writeFiles(root, { '.git/rebase-merge/git-rebase-todo': 'pick 1234567 Change\nexec own\n' })
+  await expect(integration.resolve(root, agent.id)).rejects.toThrow(untrusted)
 })
 
 test('an agent that only says that it has merged is not believed, and whoever stops it loses nothing', async () => {

@@ -107,7 +107,7 @@ export class SiteIntegrationService {
 
   /** Asks an agent to repair what has failed. The same request is delivered once, as are the next two. */
   async repair(root: string, sessionId: string, context: SiteRepairContext, requestId?: string): Promise<void> {
-    await this.#handOffs.queue(root, sessionId, buildSiteRepairPrompt(root, context), requestId)
+    await this.#handOver(root, sessionId, buildSiteRepairPrompt(root, context), requestId)
   }
 
   /** Asks why Git has had too much to say. */
@@ -122,13 +122,18 @@ export class SiteIntegrationService {
       buildGitOutputLimitPrompt(root, operation),
       ...(context ? [buildSiteRepairContextPrompt(context)] : []),
     ]
-    await this.#handOffs.queue(root, sessionId, parts.join('\n\n'), requestId)
+    await this.#handOver(root, sessionId, parts.join('\n\n'), requestId)
   }
 
   /** Asks for the newest code and an end of the conflicts. */
   async resolve(root: string, sessionId: string, context?: SiteRepairContext, requestId?: string): Promise<void> {
     const parts = [RESOLVE_CONFLICTS_PROMPT, ...(context ? [buildSiteRepairPrompt(root, context)] : [])]
-    await this.#handOffs.queue(root, sessionId, parts.join('\n\n'), requestId)
+    await this.#handOver(root, sessionId, parts.join('\n\n'), requestId)
+  }
+
+  async #handOver(root: string, ...task: [sessionId: string, prompt: string, requestId?: string]): Promise<void> {
+    await this.#sites.repositories.assertTrusted(root)
+    await this.#handOffs.queue(root, ...task)
   }
 
   /** Offers a merge to whoever met the need for it. Fails with the need itself where nothing can be offered. */
