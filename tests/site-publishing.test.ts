@@ -8,9 +8,6 @@ import { startWithSite } from './desktop-site.ts'
 
 /** For visitors at home, in place of those abroad: their site needs no domain. */
 async function publishAtHome(desktop: Desktop, says: (words: string) => Promise<void>): Promise<void> {
-  await press(desktop, 'Sites')
-  await says('Not online yet')
-  await press(desktop, 'Publish: tea')
   await says('Where are your customers?')
   const boxes = `for (const box of document.querySelectorAll('[type="checkbox"]')) box.click()`
   await desktop.run(({ page }, script) => page()!.runScript(script), boxes)
@@ -37,6 +34,9 @@ test.runIf(hasScreen)(
         const { task } = await ask('/api/astro-visual-editor/repo', { action: 'publish-status', root, target: 'CN' })
         expect(task.message).toMatch(/^正在/)
       }, patience)
+    await press(desktop, 'Sites')
+    await says('Not online yet')
+    await press(desktop, 'Publish: tea')
     await publishAtHome(desktop, says)
     await isSeen()
     await finishBuild(told)
@@ -63,6 +63,10 @@ test.runIf(hasScreen)(
   'a site that was being built when the application ended gets online, and is so without a network, too',
   async () => {
     const { desktop, restart, services, told, says } = await startWithSite()
+    await press(desktop, 'Sites')
+    await press(desktop, 'Publish: tea')
+    // There is no language model, and nothing to save.
+    await press(desktop, 'Continue anyway')
     await publishAtHome(desktop, says)
 
     const second = await restart()

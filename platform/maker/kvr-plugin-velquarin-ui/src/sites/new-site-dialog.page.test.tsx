@@ -22,11 +22,9 @@ test('whoever has only named a new site is asked where it goes, and keeps what w
   await expect.element(page.getByRole('alert')).toHaveTextContent('form.badFolder')
   chosen.directory = '/home/mei'
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('/home/mei')).toBeVisible()
-  expect(create).not.toHaveBeenCalled()
-  await page.getByRole('button', { name: 'create' }).click()
-  expect(create).toHaveBeenCalledWith(expect.objectContaining({ token: 'a', name: 'Tea' }))
   await expect.element(page.getByRole('alert')).toHaveTextContent('taken')
+  await expect.element(page.getByText('/home/mei')).toBeVisible()
+  expect(create).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ token: 'a', name: 'Tea' }))
   await expect.element(page.getByRole('textbox', { name: 'form.name' })).toHaveValue('Tea')
   expect(close).not.toHaveBeenCalled()
   create.mockResolvedValue(undefined)

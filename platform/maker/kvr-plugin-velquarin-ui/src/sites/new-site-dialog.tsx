@@ -19,13 +19,15 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
   const [folder, setFolder] = useState<{ directory: string; token: string }>()
   const [settings, setSettings] = useState<SiteProjectSettings>(DEFAULT_SITE_PROJECT_SETTINGS)
   const { busy, refusal, attempt } = useAttempt()
-  const choose = () =>
-    attempt(async () => {
-      const { directory, token } = await askLocalSites({ action: 'choose-project-directory' })
-      const character = directory && /[#?]/.exec(directory)?.[0]
-      if (character) throw new Error(t('form.badFolder', { character }))
-      if (directory && token) setFolder({ directory, token })
-    })
+  const choose = async () => {
+    const { directory, token } = await askLocalSites({ action: 'choose-project-directory' })
+    const character = directory && /[#?]/.exec(directory)?.[0]
+    if (character) throw new Error(t('form.badFolder', { character }))
+    if (!directory || !token) return undefined
+    const chosen = { directory, token }
+    setFolder(chosen)
+    return chosen
+  }
   const change = (part: Partial<SiteProjectSettings>) => setSettings((last) => ({ ...last, ...part }))
   const wrong = (isRight: boolean, text: string) => (input: HTMLInputElement | null) => {
     const problem = t(text)
@@ -54,13 +56,15 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
         className="velquarin-form velquarin-new-site"
         onSubmit={(event) => {
           event.preventDefault()
-          if (!folder) return void choose()
           const dialog = event.currentTarget
           attempt(async () => {
-            const refusal = await work.create({ token: folder.token, name, settings })
+            const { token } = folder ?? (await choose()) ?? {}
+            // Whoever has closed the dialog meanwhile wants no site.
+            if (!token || !dialog.isConnected) return
+            const refusal = await work.create({ token, name, settings })
             if (!refusal) return close()
             // It is said here, unless the user has left.
-            if (dialog.isConnected) work.forget(folder.token)
+            if (dialog.isConnected) work.forget(token)
             throw new Error(refusal)
           })
         }}
@@ -79,7 +83,7 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
         <div className="velquarin-new-site-folder">
           <span>{t('form.folder')}</span>
           <small>{folder?.directory}</small>
-          <Button busy={busy} onClick={choose}>
+          <Button busy={busy} onClick={() => attempt(choose)}>
             {t('form.choose')}
           </Button>
         </div>

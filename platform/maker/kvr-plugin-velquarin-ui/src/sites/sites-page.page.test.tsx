@@ -38,7 +38,7 @@ test('a new site is seen in the list once, from its making on', async () => {
       t={(key: string) => key}
       close={vi.fn()}
       work={work}
-      online={new WayOnline(new SiteSaves({} as PageContext))}
+      online={new WayOnline(new SiteSaves({} as PageContext), { isMissing: () => false, setUp: vi.fn() })}
     />,
   )
   await page.getByText('old-39', { exact: true }).click()
@@ -70,7 +70,7 @@ test('a conflict leads to the save also after the page was left, and an interrup
   })
   const save = vi.fn()
   const work = workWith({ save })
-  const online = new WayOnline(new SiteSaves({} as PageContext))
+  const online = new WayOnline(new SiteSaves({} as PageContext), { isMissing: () => false, setUp: vi.fn() })
   const { Panel } = sites
   const draw = () => root.render(<Panel t={(key: string) => key} close={vi.fn()} work={work} online={online} />)
   draw()

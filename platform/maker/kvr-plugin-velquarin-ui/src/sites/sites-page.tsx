@@ -10,6 +10,7 @@ import { CloudSitesDialog } from './cloud-sites-dialog.tsx'
 import { NewSiteDialog } from './new-site-dialog.tsx'
 import { OnlineBar } from './online-line.tsx'
 import { hideSite, showSite } from './show-site.ts'
+import { siteModel } from './site-model.ts'
 import { NoteRow, SiteRow } from './site-row.tsx'
 import { SiteSaves } from './site-saves.ts'
 import css from './sites.css?inline'
@@ -37,7 +38,7 @@ export const sites: Page = {
 function workOf(ctx: PageContext, owner: string): Pick<Props, 'work' | 'online'> {
   const namespace = 'velquarin-ui.sites'
   const t = ctx.locale.bind(namespace)
-  const online = new WayOnline(new SiteSaves(ctx))
+  const online = new WayOnline(new SiteSaves(ctx), siteModel(ctx))
   const work = new SitesWork(owner, {
     show(site) {
       const Bar = ({ occasion }: { occasion: string }) => (

@@ -69,6 +69,26 @@ export function PlacesForm({ t, online, domain: known, isSettled, answer }: Plac
   )
 }
 
+interface ModelFormProps extends Asked<void> {
+  setUp: () => void
+  /** It may turn out that nothing has to be saved. */
+  canGoOn: boolean
+}
+
+export function ModelForm({ t, setUp, canGoOn, answer }: ModelFormProps) {
+  return (
+    <>
+      <p>{t('model.why')}</p>
+      <div className="velquarin-cloud-steps">
+        <Button look="primary" onClick={setUp}>
+          {t('model.settings')}
+        </Button>
+        {canGoOn && <Button onClick={() => answer()}>{t('way.anyway')}</Button>}
+      </div>
+    </>
+  )
+}
+
 /** Buys server time, without which the cloud takes no site. */
 export function ServerForm({ t, answer }: Asked<void>) {
   return <ServerFee t={t} bought={answer} />

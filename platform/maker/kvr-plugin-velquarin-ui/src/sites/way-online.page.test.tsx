@@ -33,6 +33,7 @@ function show(answers: Record<string, Answer>) {
   places.set({ [SITE.root]: { CN: { address: 'http://tea.example/', commit: 'a', at: 1 } } })
   const openSession = vi.fn()
   const pull = vi.fn(async () => undefined)
+  const model = { isMissing: vi.fn(() => false), setUp: vi.fn() }
   const ctx = {
     workspaces: {
       create: async () => ({ path: SITE.root, sessionIds: ['talk'] }),
@@ -44,7 +45,7 @@ function show(answers: Record<string, Answer>) {
     },
     uiWorkspace: { openSession },
   }
-  const online = new WayOnline(new SiteSaves(ctx as unknown as PageContext))
+  const online = new WayOnline(new SiteSaves(ctx as unknown as PageContext), model)
   const root = createRoot(document.body.appendChild(document.createElement('div')))
   onTestFinished(() => {
     root.unmount()
@@ -59,6 +60,7 @@ function show(answers: Record<string, Answer>) {
   return {
     known,
     online,
+    model,
     openSession,
     pull,
     asked: (action: string) => wishes.filter((wish) => wish.action === action),
@@ -164,6 +166,16 @@ test('once an agent has merged with its user’s answer, the line says that only
   known.publish = { status: 'published' }
   await press('Save and publish')
   await expect.element(page.getByText(/^Published here/)).toBeInTheDocument()
+})
+
+test('whoever has no language model is led to its settings before anything is saved', async () => {
+  const { model, asked } = show({ publish: UNSAVED })
+  model.isMissing.mockReturnValue(true)
+  await press('Save and publish: Tea', page)
+  await press('Model settings')
+  expect(model.setUp).toHaveBeenCalled()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(asked('save')).toEqual([])
 })
 
 test('a save that needs a pull first leads there', async () => {
