@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolderSync } from 'durable-files'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
@@ -115,13 +115,26 @@ export class SiteCloudReceipts {
   }
 
   async #find(root: string): Promise<SiteCloudSetupReceipt | undefined> {
-    const text = await readTextIfPresent(this.#file(root))
+    const text = (await readTextIfPresent(this.#file(root))) ?? (await this.#takeAlong(root))
     if (text === undefined) return undefined
     const { data: receipt } = Stored.safeParse(parseJson(text))
     if (!receipt || !sameLocalSiteProjectRoot(receipt.root, root)) refuse('保存进度中的项目目录不匹配，请重新检查。')
     const { phase, repository, initializingGit, gitIdentity, commitSha } = receipt
     const hasBegun = phase === 'creating' || repository || initializingGit || gitIdentity || commitSha
     return hasBegun ? { ...receipt, root } : undefined
+  }
+
+  /** What was written of the folder before it got another name. */
+  async #takeAlong(root: string): Promise<string | undefined> {
+    for (const name of await readdir(this.#directory).catch(() => [])) {
+      const former = path.join(this.#directory, name)
+      const { data: receipt } = Stored.safeParse(parseJson((await readTextIfPresent(former)) ?? ''))
+      if (receipt?.rootIdentity !== (await folderIdentity(root).catch(() => ''))) continue
+      await this.persist({ ...receipt, root })
+      await rm(former, { force: true })
+      return await readTextIfPresent(this.#file(root))
+    }
+    return undefined
   }
 
   #file(root: string): string {

@@ -196,7 +196,8 @@ test('a creation that never reached the cloud does not close the project for goo
 })
 
 test('an upload goes on where it was broken off, and only in the same folder', async () => {
-  const { ask, upload, admit, restart, buy, root, cloud, directory, receipts, rows, request } = await testSetup()
+  const { ask, upload, admit, restart, buy, root, cloud, directory, receipts, rows, register, request } =
+    await testSetup()
   await buy()
   await ask('create', { name: 'shop' })
   await admit()
@@ -208,7 +209,11 @@ test('an upload goes on where it was broken off, and only in the same folder', a
   writeFiles(root, { 'index.html': 'another\n' })
   expect(await ask('status')).toBe('项目目录已被替换，请重新检查。')
   renameSync(root, `${root}-other`)
-  renameSync(`${root}-away`, root)
+  const renamed = `${root}-away`
+  register({ root }, { root: renamed })
+  expect(await ask('status', { root: renamed })).toMatchObject({ root: renamed, phase: 'repository', name: 'shop' })
+  renameSync(renamed, root)
+  expect([await ask('status'), receipts()]).toMatchObject([{ phase: 'repository' }, [expect.any(String)]])
   list.mockRestore()
   expect(await ask('upload')).toMatchObject({ phase: 'uploading', busy: true, progress: expect.any(String) })
   expect(await ask('upload')).toBe('首次保存正在进行，请查看进度。')
