@@ -388,7 +388,6 @@ test.each<[string, Uint8Array | undefined, string]>([
   ['report.docx', Buffer.from(''), 'the file is empty'],
   ['report.docx', zipSync({ 'content.xml': strToU8('<text/>') }), 'an archive of another kind'],
   ['talk.pptx', zipSync({ 'ppt/presentation.xml': new Uint8Array(2 ** 28 + 1) }), 'unpacks to more than 256 MiB'],
-  ['report.docx', zipSync({ 'word/document.xml': strToU8('<w:p/>'.repeat(5_000_001)) }), 'more than 5000000 elements'],
   ['report.docx', withSize(unzipSync(sample('report.docx')), 100), 'The document is damaged'],
   ['letter.odt', Buffer.from(''), 'DOCUMENT_FORMAT: unsupported extension'],
 ])('%s that can’t be read says why: %#', async (name, bytes, reason) => {
@@ -414,6 +413,8 @@ test('what is no document, or unpacks to too much, is kept from the office progr
   await expect(check(open)).rejects.toThrow('an archive of another kind')
   const text = zipSync({ 'word/document.xml': new Uint8Array(2 ** 28 + 1) })
   await expect(check(text)).rejects.toThrow('unpacks to more than 256 MiB')
+  const tags = zipSync({ 'word/document.xml': strToU8('<w:p/>'.repeat(5_000_001)) })
+  await expect(check(tags)).rejects.toThrow('more than 5000000 elements')
   const pictures = withSize({ 'word/media/image.emf': [new Uint8Array(9), { level: 0 }] }, 2 ** 30 + 1)
   await expect(check(pictures)).rejects.toThrow('unpacks to more than 1 GiB')
 })

@@ -26,10 +26,12 @@ export function readOffice(bytes: Uint8Array, extension: string): OfficeContent 
   return openOffice(bytes, extension)()
 }
 
-/** Fails for what is no document, or a locked one, and for what an office program should not unpack either. */
+/** Fails for what is no document, or a locked one, and for what would fill the memory of an office program, too. */
 export function checkOffice(bytes: Uint8Array, extension: string): void {
   if (looksPacked(bytes)) checkUnpackedSize(bytes)
-  openOffice(bytes, extension)
+  const read = openOffice(bytes, extension)
+  // Of the old ones, an office program knows more than can be read here.
+  if (looksPacked(bytes)) read()
 }
 
 /** Answers what reads it. */
