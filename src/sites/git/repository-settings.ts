@@ -155,9 +155,10 @@ async function readRisks(
   const included: GitSetting[] = []
   for (const { key, value } of risks) {
     if (!/^include(?:if\..+)?\.path$/s.test(key)) continue
-    const place = path.normalize(placeFrom(path.dirname(file), value.replace(/^~(?=\/)/, homedir())) ?? file)
+    const place = placeFrom(path.dirname(file), value.replace(/^~(?=\/)/, homedir()))
+    const other = place && path.normalize(place)
     // One that counts only on some branch may do so soon.
-    if (!files.has(place)) included.push(...(await readRisks(place, repository, files, read)))
+    if (other && !files.has(other)) included.push(...(await readRisks(other, repository, files, read)))
   }
   return [...risks, ...included]
 }

@@ -6,6 +6,7 @@ import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import { UntrustedRepositoryError } from '../errors.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
 import { RepositoryConsents, repositoryQuestion } from './repository-consents.ts'
+import { asGitName } from './repository-settings.ts'
 import { assertTrustedRepository, runLocalSiteGit, trustNewRepository } from './runner.ts'
 import { saveSiteGit } from './save.ts'
 import { gitIn, type TestCopy, testCloud, testCopy, testGitRuntime, testSave } from './test-git.ts'
@@ -197,6 +198,13 @@ test.each(Object.entries(TRAPS))('nothing runs that has come with a project: %s'
   expect(existsSync(told)).toBe(true)
 })
 
+test('on Windows no name is followed that loses its end there', () => {
+  for (const name of ['theme.', 'theme /a', '../else. ']) {
+    expect(() => asGitName(name, 'win32')).toThrow('cannot be checked')
+  }
+  for (const name of ['../..', '.git/modules/a.b', 'C:/sites/tea/.git']) expect(asGitName(name, 'win32')).toBe(name)
+})
+
 /** Somebody who answers questions about repositories, and what they were asked. */
 async function testUser(answer = true) {
   const file = path.join(testFolder(), 'trusted.json')
@@ -233,6 +241,17 @@ test('the user is asked once, and again when something is set that they have not
   await expect(run('status')).rejects.toBeInstanceOf(UntrustedRepositoryError)
   await whileUserWaits(() => run('status'))
   expect(asked().slice(1)).toEqual([[...seen, 'diff.external = two']])
+})
+
+test('a project with settings and hooks is one question', async () => {
+  const { root, git, runtime, run, asked } = await testUser()
+  git('config', 'core.hooksPath', '.husky/_')
+  git('config', 'http.sslVerify', 'false')
+  // Left behind by a tool that has gone.
+  symlinkSync('gone', path.join(root, '.git/hooks/pre-push'))
+  await whileUserWaits(() => run('status'))
+  await whileUserWaits(() => assertTrustedRepository(runtime, root))
+  expect(asked()).toEqual([['core.hookspath = .husky/_', 'http.sslverify = false']])
 })
 
 test('whoever does not agree is not asked again on the same way, and nothing happens there', async () => {
