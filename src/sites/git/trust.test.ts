@@ -265,6 +265,7 @@ test('whoever does not agree is not asked again on the same way, and nothing hap
 
 test('a folder of another user of the computer is part of the question', async () => {
   const { root, git, run, runtime, asked } = await testUser()
+  ORDINARY['one with a submodule']!({ root, git } as TestCopy, git('remote', 'get-url', 'origin'))
   vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
   await expect(run('status')).rejects.toBeInstanceOf(UntrustedRepositoryError)
   git('-c', 'safe.directory=*', 'config', 'core.editor', 'own')
