@@ -45,3 +45,12 @@ test('several lists at once keep one look at such a folder waiting, and hear wha
   answers[0]!()
   await expect.poll(lists).toEqual([['now'], ['now'], ['now']])
 })
+
+test('a folder that is gone, or in the home of another user, is not there', async () => {
+  const codes: Record<string, string> = { gone: 'ENOENT', closed: 'EACCES', broken: 'EIO' }
+  const looks = new FolderLooks(async (folder) => Promise.reject(Object.assign(new Error(), { code: codes[folder] })))
+  expect([...(await looks.look(Object.keys(codes)))]).toEqual([
+    ['gone', 'gone'],
+    ['closed', 'gone'],
+  ])
+})

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { lateLooks, lookWithin, MOST_LATE } from '../../common/late-looks.ts'
-import { isAbsent } from '../../common/regular-file.ts'
+import { isOutOfReach } from './project-folder.ts'
 
 /** What lies in a folder, by name. */
 export type FolderNames = readonly string[] | 'gone'
@@ -45,7 +45,7 @@ export class FolderLooks {
 
   #begin(folder: string): Promise<true> {
     const look = this.#read(folder)
-      .catch((failure) => (isAbsent(failure) ? 'gone' : undefined))
+      .catch((failure) => (isOutOfReach(failure) ? 'gone' : undefined))
       .then((names): true => {
         this.#underWay.delete(folder)
         if (names) this.#found.set(folder, names)

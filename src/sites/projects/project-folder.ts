@@ -11,9 +11,14 @@ export async function projectFolder(place: string): Promise<'absent' | 'emptied'
     if (!(await stat(place)).isDirectory()) return 'other'
     return isEmptied(await readdir(place)) ? 'emptied' : 'folder'
   } catch (failure) {
-    if (isAbsent(failure)) return 'absent'
+    if (isOutOfReach(failure)) return 'absent'
     throw failure
   }
+}
+
+/** Where a home was copied for another user, the former one may still be there, and closed to this one. */
+export function isOutOfReach(failure: unknown): boolean {
+  return isAbsent(failure) || (failure as NodeJS.ErrnoException).code === 'EACCES'
 }
 
 /** The only project in a folder that is none itself, as unpacked archives have it. Else the folder. */
