@@ -206,6 +206,8 @@ test('an upload goes on where it was broken off, and only in the same folder', a
   const receipt = () => JSON.parse(readFileSync(path.join(directory, receipts()[0]!), 'utf8'))
   const { commitSha } = receipt()
   renameSync(root, `${root}-away`)
+  writeFiles(root, { 'node_modules/.vite/deps': '' })
+  expect(await ask('check-service')).toMatch(/^The files of this site are no longer in /)
   writeFiles(root, { 'index.html': 'another\n' })
   expect(await ask('status')).toBe('项目目录已被替换，请重新检查。')
   renameSync(root, `${root}-other`)

@@ -1,4 +1,5 @@
 import { realpath } from 'node:fs/promises'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import {
   type CloudSite,
   type VelquarinServerFeeClient,
@@ -67,7 +68,7 @@ export interface SiteCloudSetupState {
 interface Parts {
   /** Of the receipts. */
   directory: string
-  sites: Pick<LocalSitesService, 'recognise' | 'cloudSetupProject' | 'withCloudSetup' | 'completeCloudSetup'>
+  sites: Pick<LocalSitesService, 'list' | 'recognise' | 'cloudSetupProject' | 'withCloudSetup' | 'completeCloudSetup'>
   ownership: SiteOwnership
   client: VelquarinSiteGitClient
   service: VelquarinServerFeeClient
@@ -121,6 +122,12 @@ export class SiteCloudSetupService {
     return await ownership.run(async (scope) => {
       try {
         const site = await sites.cloudSetupProject(input.root)
+        const [seen] = await sites.list({ id: site.id })
+        if (seen?.directoryExists === false) {
+          refuse(
+            `The files of this site are no longer in ${site.root}. Please choose its folder in the list of sites.` satisfies Sentence,
+          )
+        }
         const root = await (input.action === 'status' ? findSoon(site.root) : realpath(site.root))
         return await this.#take({ root, scope, input, signal }, site)
       } catch (failure) {

@@ -137,6 +137,8 @@ export const de: Sentences = {
   'Failed to fetch': 'Der Agent ist nicht erreichbar.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'Das Paket {name} wurde nicht gefunden. Bitte berichtigen Sie seinen Namen oder seine Version in package.json.',
+  'The files of this site are no longer in {folder}. Please choose its folder in the list of sites.':
+    'Die Dateien dieser Website sind nicht mehr in {folder}. Bitte wählen Sie ihren Ordner in der Liste der Websites.',
   'The path of this folder contains “{character}”, so no site can run in it. Please rename it, then choose it again.':
     'Der Pfad dieses Ordners enthält „{character}“, deshalb kann darin keine Website laufen. Bitte benennen Sie ihn um und wählen Sie ihn dann erneut.',
   'Velquarin could not open the system folder picker': 'Der Ordnerdialog des Systems ließ sich nicht öffnen.',

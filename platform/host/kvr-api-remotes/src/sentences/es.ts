@@ -134,6 +134,8 @@ export const es: Sentences = {
   'Failed to fetch': 'No se puede contactar con el agente.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'No se encuentra el paquete {name}. Corrige su nombre o versión en package.json.',
+  'The files of this site are no longer in {folder}. Please choose its folder in the list of sites.':
+    'Los archivos de este sitio ya no están en {folder}. Elige su carpeta en la lista de sitios.',
   'The path of this folder contains “{character}”, so no site can run in it. Please rename it, then choose it again.':
     'La ruta de esta carpeta contiene «{character}», así que ningún sitio puede funcionar en ella. Cámbiale el nombre y vuelve a elegirla.',
   'Velquarin could not open the system folder picker': 'No se pudo abrir el diálogo de carpetas del sistema.',

@@ -136,6 +136,8 @@ export const fr: Sentences = {
   'Failed to fetch': 'L’agent est injoignable.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'Le paquet {name} est introuvable. Corrigez son nom ou sa version dans package.json.',
+  'The files of this site are no longer in {folder}. Please choose its folder in the list of sites.':
+    'Les fichiers de ce site ne sont plus dans {folder}. Choisissez son dossier dans la liste des sites.',
   'The path of this folder contains “{character}”, so no site can run in it. Please rename it, then choose it again.':
     'Le chemin de ce dossier contient « {character} » : aucun site ne peut y fonctionner. Renommez-le, puis choisissez-le de nouveau.',
   'Velquarin could not open the system folder picker': 'Le dialogue de dossiers du système n’a pas pu s’ouvrir.',

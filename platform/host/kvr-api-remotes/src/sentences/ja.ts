@@ -132,6 +132,8 @@ export const ja: Sentences = {
   'Failed to fetch': 'エージェントに接続できません。',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'パッケージ {name} が見つかりません。package.json で名前またはバージョンを修正してください。',
+  'The files of this site are no longer in {folder}. Please choose its folder in the list of sites.':
+    'このサイトのファイルは {folder} にありません。サイトの一覧でフォルダーを選択し直してください。',
   'The path of this folder contains “{character}”, so no site can run in it. Please rename it, then choose it again.':
     'このフォルダーのパスには「{character}」が含まれているため、サイトが動作しません。名前を変更してから、もう一度選択してください。',
   'Velquarin could not open the system folder picker': 'システムのフォルダー選択画面を開けませんでした。',

@@ -135,6 +135,8 @@ export const pt: Sentences = {
   'Failed to fetch': 'Não foi possível contatar o agente.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'O pacote {name} não foi encontrado. Corrija o nome ou a versão em package.json.',
+  'The files of this site are no longer in {folder}. Please choose its folder in the list of sites.':
+    'Os arquivos deste site não estão mais em {folder}. Escolha a pasta dele na lista de sites.',
   'The path of this folder contains “{character}”, so no site can run in it. Please rename it, then choose it again.':
     'O caminho desta pasta contém “{character}”, por isso nenhum site funciona nela. Mude o nome e escolha-a de novo.',
   'Velquarin could not open the system folder picker': 'Não foi possível abrir o diálogo de pastas do sistema.',

@@ -132,6 +132,8 @@ export const ru: Sentences = {
   'Failed to fetch': 'Агент недоступен.',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     'Пакет {name} не найден. Исправьте его имя или версию в package.json.',
+  'The files of this site are no longer in {folder}. Please choose its folder in the list of sites.':
+    'Файлов этого сайта больше нет в {folder}. Выберите его папку в списке сайтов.',
   'The path of this folder contains “{character}”, so no site can run in it. Please rename it, then choose it again.':
     'Путь к этой папке содержит «{character}», поэтому сайт не может в ней работать. Переименуйте её и выберите снова.',
   'Velquarin could not open the system folder picker': 'Не удалось открыть системное окно выбора папки.',

@@ -123,6 +123,8 @@ export const zh = {
   'Failed to fetch': '无法连接到智能体。',
   'The package {name} cannot be found. Please correct its name or version in package.json.':
     '找不到软件包 {name}，请在 package.json 中更正其名称或版本。',
+  'The files of this site are no longer in {folder}. Please choose its folder in the list of sites.':
+    '网站文件已不在 {folder} 中。请在网站列表中重新选择它的文件夹。',
   'The path of this folder contains “{character}”, so no site can run in it. Please rename it, then choose it again.':
     '这个文件夹的路径包含“{character}”，网站无法在其中运行。请重命名后再次选择它。',
   'Velquarin could not open the system folder picker': '无法打开系统的文件夹对话框。',
