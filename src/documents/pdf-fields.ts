@@ -131,8 +131,9 @@ function linesIn({ text, box, hasLines }: Field, { turn, words }: { turn: number
   const isAtTop = texts.length > 1 || (hasLines && top - bottom > 2 * size)
   const usual = isAtTop ? top - size : (top + bottom - size * 0.7) / 2
   const [label] = words
+    .filter((word) => Math.abs(word.bottom - usual) < Math.max(size, word.top - word.bottom))
     .map((word) => ({ base: word.bottom, gap: Math.max(left - word.right, word.left - right) }))
-    .filter(({ base, gap }) => gap > -2 && Math.abs(base - usual) < size)
+    .filter(({ gap }) => gap > -2)
     .sort((one, other) => one.gap - other.gap)
   const first = label?.base ?? usual
   return texts
