@@ -255,7 +255,8 @@ export class ChildView implements View {
     // Where windows can't be told to rest, only this keeps a page awake. Elsewhere it is for who has the keyboard.
     const focused = this.#focused || this.#used !== undefined || !this.#native?.rest
     this.#tell('Emulation.setFocusEmulationEnabled', { enabled: awake && focused })
-    if (this.#hadFocus && !focused) this.#native?.blur()
+    // One that comes back into sight believes to have it again: a password would go where one really types.
+    if ((this.#hadFocus || woke) && !focused) this.#native?.blur()
     this.#hadFocus = focused
   }
 
