@@ -20,8 +20,8 @@ function isHarmless({ key, value }: GitSetting): boolean {
   return HARMLESS.some(([keys, values]) => keys.test(key) && (!values || values.test(value)))
 }
 
-/** The network, or a whole path on this computer. Any other may lead into the project, where hooks of its own would run. */
-const ADDRESS = /^(?:(?:https?|ssh|git):\/\/|(?:[\w.-]+@)?[\w.-]{2,}:(?!:|\/\/)|(?:file:\/\/)?\/(?!\/)|[a-z]:[\\/])/i
+/** In the network. A place on this computer may lie in the project, where a push would run hooks of its own. */
+const ADDRESS = /^(?:(?:https?|ssh|git):\/\/|(?:[\w.-]+@)?[\w.-]{2,}:(?!:|\/\/))/i
 
 /** Filters that set themselves up in a repository, and a merge that leaves a file as it is. */
 const COMMAND = /^(?:true|"?git-(?:lfs|crypt)"? (?:clean|smudge|filter-process|diff)(?: [\w%=-]+)*)$/
@@ -37,7 +37,7 @@ const HARMLESS: [keys: RegExp, values?: RegExp][] = [
   [/^core\.fsmonitor$/, /^(?:true|false)$/],
   [/^extensions\.(?:compatobjectformat|objectformat|preciousobjects|refstorage|relativeworktrees|worktreeconfig)$/],
   [/^remote\..+\.(?:push)?url$/, ADDRESS],
-  [/^remote\..+\.(?:fetch|gh-resolved|prune|prunetags|skipdefaultupdate|skipfetchall|tagopt)$/],
+  [/^remote\..+\.(?:fetch|[a-z]+-resolved|prune|prunetags|puttykeyfile|skipdefaultupdate|skipfetchall|tagopt)$/],
   [REMOTE, ADDRESS],
   // Options of a merge can have it take any file of the user's for its message.
   [/^branch\.(?:.+\.(?!(?:(?:push)?remote|mergeoptions)$))?[\w-]+$/],
@@ -53,7 +53,9 @@ const HARMLESS: [keys: RegExp, values?: RegExp][] = [
   [/^submodule\..+\.update$/, /^(?:checkout|merge|none|rebase)$/],
   // Git calls some of its own commands by names with a dash, and would take an alias for them.
   [/^alias\.(?!lfs$)\w+$/],
-  [/^(?:advice|color|column|feature|gc(?!\.recentobjectshook$)|gitflow|index|maintenance|rerere|status)\./],
+  [
+    /^(?:advice|bugtraq|color|column|feature|gc(?!\.recentobjectshook$)|gitflow|index|maintenance|rerere|status|tgit)\./,
+  ],
   [/^(?:fetch|pull|push)\.(?:autosetupremote|default|ff|followtags|parallel|prune|prunetags|rebase)$/],
   [/^(?:diff|merge|rebase)\.(?:algorithm|auto\w+|color\w+|conflictstyle|ff|renames|renamelimit|stat|updaterefs)$/],
   [/^gui\.(?:encoding|geometry|wmstate)$|^i18n\.\w+$|^init\.defaultbranch$|^log\.\w+$/],

@@ -26,7 +26,15 @@ export async function testGitRuntime(): Promise<LocalSiteGitRuntime & { traceLog
   })
   const { subprocess } = root
   const bootstrap = { gitExecutable: await subprocess.resolveExecutable('git'), pathDirs: [testFolder()] }
-  return { subprocess, bootstrap, traceLogFile: path.join(testFolder(), 'git-trace.log') }
+  return { subprocess, bootstrap, traceLogFile: path.join(testFolder(), 'git-trace.log'), consent: TO_CLOUDS }
+}
+
+/** Somebody whose clouds are folders, and who trusts nothing else that a repository brings along. */
+const TO_CLOUDS: RepositoryConsent = {
+  has: async (_folder, settings) =>
+    settings.every((setting) => /^remote\.\w+\.(?:push)?url = .+velquarin-test-/.test(setting)),
+  ask: async () => false,
+  give: async () => undefined,
 }
 
 /** Somebody who trusts whatever a repository brings along. */

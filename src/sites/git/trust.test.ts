@@ -210,13 +210,23 @@ async function testUser(answer = true) {
   const file = path.join(testFolder(), 'trusted.json')
   const ask = vi.fn(async (_folder: string, _settings: readonly string[]) => answer)
   const runtime: LocalSiteGitRuntime = { ...(await testGitRuntime()), consent: new RepositoryConsents(file, ask) }
-  const copy = testCloud().copy()
+  const { remoteUrl, copy: copyOf } = testCloud()
+  const copy = copyOf()
+  copy.git('remote', 'remove', 'origin')
   const run = (...args: string[]) => runLocalSiteGit(runtime, ['-C', copy.root, ...args], copy.root)
   /** As another start of the application has it. */
   const startAnew = () => {
     runtime.consent = new RepositoryConsents(file, ask)
   }
-  return { ...copy, ask, runtime, run, startAnew, asked: () => ask.mock.calls.map(([, settings]) => settings) }
+  return {
+    ...copy,
+    remoteUrl,
+    ask,
+    runtime,
+    run,
+    startAnew,
+    asked: () => ask.mock.calls.map(([, settings]) => settings),
+  }
 }
 
 test('the user is asked once, and again when something is set that they have not seen', async () => {
@@ -264,8 +274,10 @@ test('whoever does not agree is not asked again on the same way, and nothing hap
 })
 
 test('a folder of another user of the computer is part of the question', async () => {
-  const { root, git, run, runtime, asked } = await testUser()
-  ORDINARY['one with a submodule']!({ root, git } as TestCopy, git('remote', 'get-url', 'origin'))
+  const { remoteUrl, run, runtime, asked, ...copy } = await testUser()
+  const { root, git } = copy
+  ORDINARY['one with a submodule']!(copy, remoteUrl)
+  gitIn(path.join(root, 'theme'))('remote', 'remove', 'origin')
   vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
   await expect(run('status')).rejects.toBeInstanceOf(UntrustedRepositoryError)
   git('-c', 'safe.directory=*', 'config', 'core.editor', 'own')
