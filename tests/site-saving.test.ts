@@ -29,7 +29,9 @@ test.runIf(hasScreen)(
 test.runIf(hasScreen)(
   'a site whose folder was emptied is not saved like that, and gets its files back',
   async () => {
-    const { desktop, root, says } = await startWithSite()
+    // It is never asked: there is nothing to describe.
+    const model = { KVR_LLM_BASE_URL: 'http://127.0.0.1:9', KVR_LLM_MODEL: 'none', KVR_LLM_API_KEY: 'key' }
+    const { desktop, root, says } = await startWithSite(model)
     const git = gitIn(root)
     const files = readdirSync(root).filter((name) => name !== '.git')
     for (const name of files) rmSync(path.join(root, name), { recursive: true })
