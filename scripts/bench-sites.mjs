@@ -1,6 +1,6 @@
 // What the Git of sites costs: how much longer with a lot than with a little, and beside the same by hand.
 import { execFile } from 'node:child_process'
-import { randomBytes } from 'node:crypto'
+import { hash, randomBytes } from 'node:crypto'
 import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { devNull, tmpdir } from 'node:os'
 import path from 'node:path'
@@ -84,6 +84,9 @@ export async function writeSites(home, count) {
     await git('commit', '--quiet', '--message=First')
   }
   writeFileSync(path.join(home, 'local-sites.json'), JSON.stringify({ version: 1, sites }))
+  // Users are asked about addresses on this computer.
+  const trusted = sites.map(({ root }) => [root, [hash('sha256', `remote.origin.url = ${root}`)]])
+  writeFileSync(path.join(home, 'trusted-repositories.json'), JSON.stringify(Object.fromEntries(trusted)))
   return {
     VELQUARIN_ACCOUNT_ID: ACCOUNT.accountId,
     VELQUARIN_TENANT_ID: ACCOUNT.tenantId,
@@ -167,7 +170,7 @@ async function openSite({ subprocess }, folder, { root, remoteUrl, git }) {
   }
   const bootstrap = { gitExecutable: await subprocess.resolveExecutable('git'), pathDirs: [] }
   const none = undefined
-  const runtime = { subprocess: { spawn }, bootstrap }
+  const runtime = { subprocess: { spawn }, bootstrap, consent: { has: async () => true } }
   const sites = new LocalSitesService(registry, fetch, none, none, runtime, none, none, none, ownership)
   const saves = new SiteSaveService(sites, async () => 'Change')
   const save = async () => {

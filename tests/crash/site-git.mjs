@@ -20,7 +20,8 @@ export async function withGit(work) {
   const { subprocess } = ctx
   const bootstrap = { gitExecutable: await subprocess.resolveExecutable('git'), pathDirs: [] }
   try {
-    return await work({ subprocess, bootstrap })
+    // The cloud's address is one on this computer, which users are asked about.
+    return await work({ subprocess, bootstrap, consent: { has: async () => true } })
   } finally {
     await ctx.fiber.dispose()
   }
