@@ -6,7 +6,7 @@ import { ListNumbers } from './list-numbers.ts'
 import type { Parts, Relation } from './parts.ts'
 import { mainPart, parsePart, plainAddress, relationsOf } from './parts.ts'
 import { signOf, withSigns } from './sign-fonts.ts'
-import { placeNamed, withPlace } from './small-signs.ts'
+import { placeNamed, RAISED, withPlace } from './small-signs.ts'
 import { webPageText } from './web-page.ts'
 import type { XmlNode } from './xml.ts'
 import { attributeOf, childOf, childrenOf, elementsIn, textOf } from './xml.ts'
@@ -141,7 +141,9 @@ class Letter {
         return '-'
       case 'r': {
         const words = this.#words(node, attributeOf(childOf(node, 'rPr', 'rFonts') ?? node, 'ascii'))
-        return withPlace(words, placeNamed(attributeOf(childOf(node, 'rPr', 'vertAlign') ?? node, 'val')))
+        const place = placeNamed(attributeOf(childOf(node, 'rPr', 'vertAlign') ?? node, 'val'))
+        const height = Number(attributeOf(childOf(node, 'rPr', 'position') ?? node, 'val'))
+        return withPlace(words, place ?? (height >= RAISED ? 'above' : undefined))
       }
       // The second is that of smileys.
       case 'sym':

@@ -196,11 +196,12 @@ test('signs, ticked boxes and equations of a letter say what they show', () => {
     '<w:r><w:sym w:font="Wingdings" w:char="F0A8"/></w:r>',
     '<w:r><mc:AlternateContent><mc:Choice><w16se:symEx w16se:font="Segoe UI Emoji" w16se:char="1F60A"/></mc:Choice><mc:Fallback><w:t>😊</w:t></mc:Fallback></mc:AlternateContent></w:r>',
     '<w:r><w:object><v:shape/><o:OLEObject ProgID="Equation.3"/></w:object></w:r>',
+    '<w:r><w:t> 10</w:t></w:r><w:r><w:rPr><w:position w:val="8"/></w:rPr><w:t>3</w:t></w:r>',
   ]
   const equation = `<m:oMathPara><m:oMath>${square}${root}${sum}</m:oMath></m:oMathPara>`
   const text = `<w:document><w:body><w:p>${words.join('')}</w:p><w:p>${equation}</w:p></w:body></w:document>`
   const { content } = readLetter(parts({ 'word/document.xml': text }, {}))
-  expect(content).toBe('5 ± 1 μm × ☒☐😊[chart or other embedded object: not read]\n((1/(a+b)))^2√x∑_(i=0)^n i')
+  expect(content).toBe('5 ± 1 μm × ☒☐😊[chart or other embedded object: not read] 10³\n((1/(a+b)))^2√x∑_(i=0)^n i')
 })
 
 test('words and cells that lead somewhere say where, unless they are the address', () => {

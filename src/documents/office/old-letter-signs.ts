@@ -2,7 +2,7 @@ import type { Instruction } from './old-letter-formats.ts'
 import { formatsIn, lastBefore } from './old-letter-formats.ts'
 import { isSignFont, signOf } from './sign-fonts.ts'
 import type { Place } from './small-signs.ts'
-import { withPlace } from './small-signs.ts'
+import { RAISED, withPlace } from './small-signs.ts'
 
 /** These say of letters that they stand for a sign of a font, and which font they have. */
 const SIGN = 0x6a09
@@ -11,6 +11,7 @@ const FONT = 0x4a4f
 const DELETED = 0x0800
 /** That they stand above or below the line. */
 const PLACE = 0x2a48
+const HEIGHT = 0x4845
 /** Where more is told of the letter: a picture, or a box of a form. */
 const MORE = 0x6a03
 /** Stands for such a thing. */
@@ -61,6 +62,7 @@ function readRun(instructions: Iterable<Instruction>, fonts: readonly string[]):
     if (code === MORE && operand.length >= 4) run.more = operand.readUInt32LE(0)
     if (code === DELETED && operand[0] === 1) run.isDeleted = true
     if (code === PLACE && operand[0]) run.place = operand[0] === 1 ? 'above' : 'below'
+    if (code === HEIGHT && operand.length >= 2 && operand.readInt16LE(0) >= RAISED) run.place = 'above'
     const font = code === FONT && operand.length >= 2 ? fonts[operand.readUInt16LE(0)] : undefined
     if (isSignFont(font)) run.font = font
   }

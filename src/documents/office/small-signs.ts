@@ -1,13 +1,13 @@
 export type Place = 'above' | 'below'
 
 const PLAIN = '0123456789+-−=()'
-const RAISED = '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾'
-const LOWERED = '₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎'
+const ABOVE = '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾'
+const BELOW = '₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎'
 
 /** Numbers above or below the line, which would run together with those before them: 10³. Words stay as they are. */
 export function withPlace(text: string, place: Place | undefined): string {
   if (!place || !/^[\d+\-−=()\s]+$/.test(text)) return text
-  const signs = place === 'above' ? RAISED : LOWERED
+  const signs = place === 'above' ? ABOVE : BELOW
   return text.replace(/\S/g, (sign) => signs[PLAIN.indexOf(sign)]!)
 }
 
@@ -15,6 +15,9 @@ export function withPlace(text: string, place: Place | undefined): string {
 export function placeNamed(name: string | undefined): Place | undefined {
   return name === 'superscript' ? 'above' : name === 'subscript' ? 'below' : undefined
 }
+
+/** In half points. Less than this moves whole lines a little, and more is a way to write 10³. */
+export const RAISED = 6
 
 /** By how much letters are raised. */
 export function placeAt(height: number): Place | undefined {
