@@ -179,8 +179,13 @@ async function readAlternates({ commonDir }: Repository, files: Map<string, stri
   const key = 'objects/info/alternates'
   const file = path.join(commonDir, key)
   files.set(file, await stateOf(file))
-  const value = await readTextIfPresent(file)
+  const value = await contentOf(file)
   return value ? [{ key, value }] : []
+}
+
+/** Empty for all that is no file: whoever reads from a pipe may wait for ever. */
+async function contentOf(file: string): Promise<string> {
+  return (await statsBehind(file))?.isFile() ? await readFile(file, 'utf8') : ''
 }
 
 const GONE = 'gone'
@@ -225,7 +230,7 @@ export async function readHooks({ gitDir, commonDir }: Repository, platform = pr
     }
   }
   // Whoever goes on with such a rebase runs them.
-  const steps = (await readTextIfPresent(path.join(gitDir, 'rebase-merge/git-rebase-todo'))) ?? ''
+  const steps = await contentOf(path.join(gitDir, 'rebase-merge/git-rebase-todo'))
   for (const [, value = ''] of steps.matchAll(/^\s*(?:x|exec)\s+(.+)$/gm)) found.push({ key: 'rebase-merge', value })
   return found
 }
