@@ -20,6 +20,7 @@ import { useTexts } from '../use-texts.ts'
 import { ComposerField } from './composer-field.tsx'
 import type { ComposerInput, Deliver } from './composer-input.ts'
 import { useComposition } from './composition.ts'
+import { LARGEST_PHOTOGRAPH } from './fitting-image.ts'
 import { useStrayKeys } from './stray-keys.ts'
 import { triggerAt, useTriggerMenu } from './trigger-menu.tsx'
 
@@ -47,7 +48,7 @@ export interface ComposerProps {
 }
 
 const DROP_LIMITS = {
-  size: fileSizeText(IMAGE_LIMITS.maxImageBytes),
+  size: fileSizeText(LARGEST_PHOTOGRAPH),
   count: IMAGE_LIMITS.maxImagesPerMessage,
 }
 

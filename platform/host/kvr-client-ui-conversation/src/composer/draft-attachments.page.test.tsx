@@ -1,6 +1,6 @@
-import { IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import { expect, test, vi } from 'vitest'
 import { admitFiles, DraftAttachments } from './draft-attachments.ts'
+import { fittingImage } from './fitting-image.ts'
 
 const image = (name: string, { type = 'image/png', size = 1 } = {}) =>
   Object.defineProperty(new File(['x'], name, { type }), 'size', { value: size })
@@ -34,24 +34,44 @@ test('the host has an image, refuses it, or can be tried again; one that is take
 })
 
 test('what a message cannot carry is refused by kind and size, before anything is read', () => {
-  const { maxImageBytes, maxMessageImageBytes } = IMAGE_LIMITS
   const present = { id: 'a', kind: 'image', previewUrl: '' } as const
-  const refused = (...files: File[]) =>
-    admitFiles(files, [{ ...present, file: image('old.png', { size: maxMessageImageBytes - maxImageBytes }) }])
+  const refused = (...files: File[]) => admitFiles(files, [{ ...present, file: image('old.png') }])
   const film = image('film.mp4', { type: 'video/mp4', size: 1000 * 1024 * 1024 })
   expect(refused(image('a.png'), film)).toEqual({ admitted: [expect.objectContaining({ name: 'a.png' }), film] })
   expect(refused(image('huge.png', { size: 1000 * 1024 * 1024 }), image('b.png'))).toMatchObject({
     admitted: [{ name: 'b.png' }],
-    refusal: { key: 'attachment.tooLarge', values: { name: 'huge.png', max: '10 MB' } },
+    refusal: { key: 'attachment.tooLarge', values: { name: 'huge.png', max: '100 MB' } },
   })
   expect(refused(image('none.png', { size: 0 })).refusal).toEqual({
     key: 'attachment.empty',
     values: { name: 'none.png' },
   })
-  expect(refused(image('big.png', { size: maxImageBytes }), image('c.png')).refusal?.key).toBe('attachment.tooMany')
-  expect(refused(...Array.from({ length: 12 }, () => image('d.png'))).admitted).toHaveLength(9)
+  expect(refused(...Array.from({ length: 12 }, () => image('d.png')))).toMatchObject({
+    admitted: { length: 9 },
+    refusal: { key: 'attachment.tooMany' },
+  })
   expect(refused(...Array.from({ length: 101 }, () => film))).toMatchObject({
     admitted: { length: 100 },
     refusal: { key: 'attachment.tooManyFiles' },
   })
+})
+
+test('a photograph is sent as large as models look at it, and a small image as it is', async () => {
+  const draw = async (width: number, height: number, type: string) => {
+    const canvas = new OffscreenCanvas(width, height)
+    canvas.getContext('2d')!.fillRect(0, 0, width / 2, height)
+    return new File([await canvas.convertToBlob({ type })], 'image', { type })
+  }
+  const small = await draw(300, 200, 'image/png')
+  expect(await fittingImage(small)).toBe(small)
+  const bulky = new File([await draw(4000, 3000, 'image/jpeg'), new Uint8Array(12 * 1024 * 1024)], 'photo.jpg')
+  for (const [file, sides] of [
+    [bulky, [3000, 2250]],
+    [await draw(700, 7000, 'image/png'), [300, 3000]],
+  ] as const) {
+    const fitting = await fittingImage(file)
+    const { width, height } = await createImageBitmap(fitting)
+    expect([fitting.type, width, height]).toEqual(['image/jpeg', ...sides])
+    expect(fitting.size).toBeLessThan(2 * 1024 * 1024)
+  }
 })

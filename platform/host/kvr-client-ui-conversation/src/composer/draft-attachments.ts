@@ -2,6 +2,7 @@ import { ATTACHMENTS_PATH, IMAGE_LIMITS } from '@kestrove-ai/kvr-api-remotes'
 import { createSnapshotStore, type ExternalStore } from '@kestrove-ai/kvr-client-store'
 import { fileSizeText } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { ImageAttachment } from '@kestrove-ai/kvr-session'
+import { fittingImage, LARGEST_PHOTOGRAPH } from './fitting-image.ts'
 
 /** What a message that is not sent will carry: an image for the model to see, or a file for the agent to read. */
 export interface DraftAttachment {
@@ -150,10 +151,9 @@ export function admitFiles(
   files: readonly File[],
   present: readonly DraftAttachment[],
 ): { admitted: File[]; refusal?: Refusal } {
-  const { maxImageBytes, maxImagesPerMessage, maxMessageImageBytes } = IMAGE_LIMITS
-  const images = present.flatMap(({ kind, file }) => (kind === 'image' ? file.size : []))
-  let others = present.length - images.length
-  let bytes = images.reduce((sum, size) => sum + size, 0)
+  const { maxImagesPerMessage } = IMAGE_LIMITS
+  let images = present.filter(({ kind }) => kind === 'image').length
+  let others = present.length - images
   let refusal: Refusal | undefined
   const refuse = (key: Refusal['key'], values: Refusal['values']) => {
     refusal ??= { key, values }
@@ -164,15 +164,12 @@ export function admitFiles(
       others += 1
       return others <= MAX_FILES || refuse('attachment.tooManyFiles', { max: MAX_FILES })
     }
-    const isFull = images.length >= maxImagesPerMessage
-    // The browser looks at the disk for each size.
-    if (!isFull && file.size > maxImageBytes)
-      return refuse('attachment.tooLarge', { name: file.name, max: fileSizeText(maxImageBytes) })
-    if (!isFull && !file.size) return refuse('attachment.empty', { name: file.name })
-    if (isFull || bytes + file.size > maxMessageImageBytes)
-      return refuse('attachment.tooMany', { max: maxImagesPerMessage, size: fileSizeText(maxMessageImageBytes) })
-    images.push(file.size)
-    bytes += file.size
+    // Asked first: the browser looks at the disk for each size.
+    if (images >= maxImagesPerMessage) return refuse('attachment.tooMany', { max: maxImagesPerMessage })
+    if (file.size > LARGEST_PHOTOGRAPH)
+      return refuse('attachment.tooLarge', { name: file.name, max: fileSizeText(LARGEST_PHOTOGRAPH) })
+    if (!file.size) return refuse('attachment.empty', { name: file.name })
+    images += 1
     return true
   })
   return { admitted, refusal }
@@ -185,16 +182,20 @@ function isImage({ type }: File): boolean {
 
 const upload: Upload = async ({ id, kind, file }, sessionId, signal, onProgress) => {
   const { name, size: bytes } = file
-  const send = (address: string) => post(address, file, signal, onProgress)
-  if (kind === 'image') return send(`${ATTACHMENTS_PATH}?name=${encodeURIComponent(name)}`)
+  if (kind === 'image') {
+    // The host says what is wrong with one that can't be drawn.
+    const image = await fittingImage(file).catch(() => file)
+    return post(`${ATTACHMENTS_PATH}?name=${encodeURIComponent(name)}`, image, signal, onProgress)
+  }
   // People read it too, in the message that was sent; there are names that no text can hold.
   const relativePath = `.velquarin/attachments/${id.slice(0, 8)}/${name.replace(/[<>:"/\\|?*\p{Cc}]|[. ]$/gu, '_')}`
-  const answer = await send(`/sidebar/upload?${new URLSearchParams({ sessionId, relativePath })}`)
+  const address = `/sidebar/upload?${new URLSearchParams({ sessionId, relativePath })}`
+  const answer = await post(address, file, signal, onProgress)
   return answer.ok ? { name, bytes, path: answer.value.path, sessionId, relativePath } : answer.error
 }
 
 /** Unlike `fetch` this tells how much has arrived. */
-function post(address: string, file: File, signal: AbortSignal, onProgress: Parameters<Upload>[3]): Promise<any> {
+function post(address: string, file: Blob, signal: AbortSignal, onProgress: Parameters<Upload>[3]): Promise<any> {
   const { promise, resolve, reject } = Promise.withResolvers()
   const request = new XMLHttpRequest()
   request.open('POST', address)
@@ -202,6 +203,7 @@ function post(address: string, file: File, signal: AbortSignal, onProgress: Para
   request.upload.onprogress = ({ loaded, total }) => onProgress({ loaded, total })
   request.onloadend = () =>
     request.response ? resolve(request.response) : reject(new Error('The host has not answered.'))
+  signal.throwIfAborted()
   signal.addEventListener('abort', () => request.abort())
   request.send(file)
   return promise

@@ -44,7 +44,7 @@ export const de: Texts = {
   'attachment.empty': '{name} ist leer.',
   'attachment.tooManyFiles':
     'Eine Nachricht kann höchstens {max} Dateien haben. Fügen Sie stattdessen ihren Ordner hinzu.',
-  'attachment.tooMany': 'Eine Nachricht kann höchstens {max} Bilder haben, zusammen {size}.',
+  'attachment.tooMany': 'Eine Nachricht kann höchstens {max} Bilder haben.',
   'composer.label': 'Nachricht',
   'composer.placeholder': 'Was kann ich für Sie tun?',
   'composer.placeholderRunning': 'Nächste Nachricht schreiben',

@@ -41,7 +41,7 @@ export const en = {
   'attachment.tooLarge': '{name} is too large: an image can have at most {max}.',
   'attachment.empty': '{name} is empty.',
   'attachment.tooManyFiles': 'A message can have at most {max} files. Add their folder instead.',
-  'attachment.tooMany': 'A message can have at most {max} images, {size} together.',
+  'attachment.tooMany': 'A message can have at most {max} images.',
   'composer.label': 'Message',
   'composer.placeholder': 'Ask for anything',
   'composer.placeholderRunning': 'Write the next message',

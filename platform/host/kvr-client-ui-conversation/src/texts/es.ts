@@ -43,7 +43,7 @@ export const es: Texts = {
   'attachment.tooLarge': '{name} es demasiado grande: una imagen puede tener como máximo {max}.',
   'attachment.empty': '{name} está vacío.',
   'attachment.tooManyFiles': 'Un mensaje puede tener como máximo {max} archivos. Añade su carpeta en su lugar.',
-  'attachment.tooMany': 'Un mensaje puede tener como máximo {max} imágenes, {size} en total.',
+  'attachment.tooMany': 'Un mensaje puede tener como máximo {max} imágenes.',
   'composer.label': 'Mensaje',
   'composer.placeholder': '¿En qué puedo ayudarte?',
   'composer.placeholderRunning': 'Escribe el siguiente mensaje',

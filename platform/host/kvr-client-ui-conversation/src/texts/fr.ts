@@ -44,7 +44,7 @@ export const fr: Texts = {
   'attachment.tooLarge': '{name} est trop volumineux : une image peut faire au plus {max}.',
   'attachment.empty': '{name} est vide.',
   'attachment.tooManyFiles': 'Un message peut contenir au plus {max} fichiers. Ajoutez plutôt leur dossier.',
-  'attachment.tooMany': 'Un message peut contenir au plus {max} images, {size} au total.',
+  'attachment.tooMany': 'Un message peut contenir au plus {max} images.',
   'composer.label': 'Message',
   'composer.placeholder': 'Que puis-je faire pour vous ?',
   'composer.placeholderRunning': 'Écrire le message suivant',

@@ -44,7 +44,7 @@ export const ja: Texts = {
   'attachment.empty': '{name} は空です。',
   'attachment.tooManyFiles':
     '1 つのメッセージに追加できるファイルは {max} 個までです。代わりにフォルダーを追加してください。',
-  'attachment.tooMany': '1 つのメッセージに追加できる画像は {max} 枚、合計 {size} までです。',
+  'attachment.tooMany': '1 つのメッセージに追加できる画像は {max} 枚までです。',
   'composer.label': 'メッセージ',
   'composer.placeholder': '何をお手伝いしましょうか？',
   'composer.placeholderRunning': '次のメッセージを入力',

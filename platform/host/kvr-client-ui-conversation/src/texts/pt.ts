@@ -43,7 +43,7 @@ export const pt: Texts = {
   'attachment.tooLarge': '{name} é grande demais: uma imagem pode ter no máximo {max}.',
   'attachment.empty': '{name} está vazio.',
   'attachment.tooManyFiles': 'Uma mensagem pode ter no máximo {max} arquivos. Adicione a pasta deles.',
-  'attachment.tooMany': 'Uma mensagem pode ter no máximo {max} imagens, {size} no total.',
+  'attachment.tooMany': 'Uma mensagem pode ter no máximo {max} imagens.',
   'composer.label': 'Mensagem',
   'composer.placeholder': 'Como posso ajudar?',
   'composer.placeholderRunning': 'Escreva a próxima mensagem',

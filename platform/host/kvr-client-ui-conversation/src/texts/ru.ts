@@ -43,7 +43,7 @@ export const ru: Texts = {
   'attachment.tooLarge': 'Файл {name} слишком большой: размер изображения — не более {max}.',
   'attachment.empty': 'Файл {name} пуст.',
   'attachment.tooManyFiles': 'В сообщении может быть не более {max} файлов. Добавьте вместо них папку.',
-  'attachment.tooMany': 'В сообщении может быть не более {max} изображений, всего {size}.',
+  'attachment.tooMany': 'В сообщении может быть не более {max} изображений.',
   'composer.label': 'Сообщение',
   'composer.placeholder': 'Чем я могу помочь?',
   'composer.placeholderRunning': 'Напишите следующее сообщение',

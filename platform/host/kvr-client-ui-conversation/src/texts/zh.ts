@@ -43,7 +43,7 @@ export const zh: Texts = {
   'attachment.tooLarge': '{name} 过大：每张图片最大 {max}。',
   'attachment.empty': '{name} 是空文件。',
   'attachment.tooManyFiles': '每条消息最多 {max} 个文件，请改为添加它们所在的文件夹。',
-  'attachment.tooMany': '每条消息最多 {max} 张图片，总共不超过 {size}。',
+  'attachment.tooMany': '每条消息最多 {max} 张图片。',
   'composer.label': '消息',
   'composer.placeholder': '有什么可以帮你？',
   'composer.placeholderRunning': '写下一条消息',
