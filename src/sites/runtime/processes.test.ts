@@ -1,9 +1,10 @@
 import { once } from 'node:events'
-import { mkdirSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, renameSync, rmSync } from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { posixTest } from '../../../tests/posix-test.ts'
+import { writeFiles } from '../../common/test-folder.ts'
 import { LocalSiteReadinessError } from '../errors.ts'
 import { allocateLocalSitePort } from './ports.ts'
 import { pageOf, testSite, testSiteManager, uncertainSubprocess } from './test-processes.ts'
@@ -135,10 +136,11 @@ posixTest('a server ends with its folder', async () => {
   renameSync(site.root, `${site.root}-elsewhere`)
   onTestFinished(() => rmSync(`${site.root}-elsewhere`, { recursive: true }))
   // As a dev server does that still writes its cache.
-  mkdirSync(site.root)
+  writeFiles(site.root, { 'node_modules/.vite/deps/package.json': '' })
   const ended = { status: 'failed', managed: false, message: expect.stringMatching(/^local site folder has gone/) }
   await vi.waitFor(() => expect(manager.snapshot(site.id)).toMatchObject(ended), { timeout: 10_000 })
   await expect(fetch(url!)).rejects.toThrow()
+  await expect.poll(() => existsSync(site.root), { timeout: 10_000 }).toBe(false)
 })
 
 test('a stop ends a start at any moment, and a second start joins the first', async () => {

@@ -1,3 +1,5 @@
+import { rm, rmdir } from 'node:fs/promises'
+import path from 'node:path'
 import type { SubprocessHandle } from '@kestrove-ai/kvr-subprocess'
 import { rootKeyOf } from '../paths.ts'
 import { processTreeExited, treeExit } from '../process-exit.ts'
@@ -101,6 +103,9 @@ export class ServerProcesses {
       owned.exitMessage = FOLDER_GONE
       owned.runtime = { ...owned.runtime, status: 'failed', message: FOLDER_GONE }
       requestEnd(owned)
+      treeExit(owned.handle)
+        .then(() => removeCaches(root))
+        .catch(() => undefined)
     })
     void owned.handle.done.catch(() => undefined).finally(endWatch)
   }
@@ -131,4 +136,14 @@ export class ServerProcesses {
     const message = processFailureMessage(handle, exitMessage)
     this.observations.set(siteId, { status: 'failed', managed: false, message })
   }
+}
+
+/** All that a dev server writes to where its project was. Whatever else has appeared there stays. */
+async function removeCaches(root: string): Promise<void> {
+  const packages = path.join(root, 'node_modules')
+  for (const cache of [path.join(packages, '.vite'), path.join(root, '.astro')]) {
+    await rm(cache, { recursive: true, force: true, maxRetries: 5 })
+  }
+  await rmdir(packages)
+  await rmdir(root)
 }
