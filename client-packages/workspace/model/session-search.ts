@@ -1,3 +1,4 @@
+import { foldedText } from '@kestrove-ai/kvr-api-remotes'
 import type { SessionList, SessionStatuses } from '@kestrove-ai/kvr-api-remotes/client'
 import { workspaceLabel } from './folder-names.ts'
 import {
@@ -62,5 +63,5 @@ export function deriveSearchResults(search: {
 
 /** Chinese input methods write the same letters and digits in another width. */
 function plain(text: string): string {
-  return text.normalize('NFKC').toLowerCase()
+  return foldedText(text.normalize('NFKC'))
 }
