@@ -1,11 +1,11 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { Browser } from './browser/browser.ts'
 import type { Download } from './contract.ts'
 import { Emitter } from './emitter.ts'
 import { moveFile, moveInto } from './move-file.ts'
-import { placeOf } from './places.ts'
+import { placeOf, userFolder } from './places.ts'
 import { identity, pages } from './runtime.ts'
 
 /** Files that a page may save before its user touches it again: albums come one picture after the other. */
@@ -71,7 +71,7 @@ function listen(browser: Browser, contexts: Set<string | undefined>) {
         for (const release of releases.splice(0)) release()
         if (page && running.has(guid)) releases.push(page.session.hold())
         await finished
-        return await moveInto(userFolder(), download.name, arrived)
+        return await moveInto(userFolder('Downloads', identity.name), download.name, arrived)
       },
       watch: (listener) => moves.on('moved', ([received, total]) => listener(received, total)),
       cancel,
@@ -105,17 +105,4 @@ function folder(): string {
     mkdirSync(waitingRoom, { recursive: true, mode: 0o700 })
   }
   return waitingRoom
-}
-
-/** Linux desktops name it in the user's language. */
-function userFolder(): string {
-  const home = placeOf('home', identity.name)
-  try {
-    const settings = readFileSync(path.join(placeOf('appData', identity.name), 'user-dirs.dirs'), 'utf8')
-    const named = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(settings)?.[1]
-    if (named) return named.replace(/^\$HOME(?=\/|$)/, home)
-  } catch {
-    // Other systems, and desktops without such settings.
-  }
-  return path.join(home, 'Downloads')
 }

@@ -36,6 +36,21 @@ export function placeOf(name: PathName, application: string): string {
   return chosen.get(name) ?? usual[name]()
 }
 
+const SETTINGS = { Desktop: 'XDG_DESKTOP_DIR', Documents: 'XDG_DOCUMENTS_DIR', Downloads: 'XDG_DOWNLOAD_DIR' }
+
+/** Linux desktops name these folders in the user's language. */
+export function userFolder(name: keyof typeof SETTINGS, application: string): string {
+  const home = placeOf('home', application)
+  try {
+    const settings = readFileSync(path.join(placeOf('appData', application), 'user-dirs.dirs'), 'utf8')
+    const named = new RegExp(`^${SETTINGS[name]}="(.+)"$`, 'm').exec(settings)?.[1]
+    if (named) return named.replace(/^\$HOME(?=\/|$)/, home)
+  } catch {
+    // Other systems, and desktops without such settings.
+  }
+  return path.join(home, name)
+}
+
 function builtName(): string {
   const manifest = path.join(resourcesPath, ARCHIVE_SEGMENT, 'package.json')
   const { productName, name } = JSON.parse(readFileSync(manifest, 'utf8'))

@@ -4,7 +4,8 @@ import { homedir } from 'node:os'
 import path from 'node:path'
 import { app } from '../app.ts'
 import type { OpenDialogOptions, Window } from '../contract.ts'
-import { startedBrowser } from '../runtime.ts'
+import { userFolder } from '../places.ts'
+import { identity, startedBrowser } from '../runtime.ts'
 import { allDrives } from '../windows/drives.ts'
 import { folderName, writtenPath } from './folder-name.ts'
 import html from './open-dialog.html?raw'
@@ -60,8 +61,9 @@ export async function showOpenDialog(
   const places = [
     { name: texts.places.home, path: home },
     ...(['Desktop', 'Documents', 'Downloads'] as const)
-      .map((name) => ({ name: texts.places[name], path: path.join(home, name) }))
-      .filter((place) => existsSync(place.path)),
+      .map((name) => ({ name: texts.places[name], path: userFolder(name, identity.name) }))
+      // Who wants no such folder has the home in its place.
+      .filter((place) => existsSync(place.path) && path.relative(home, place.path)),
     ...(process.platform === 'win32'
       ? (await allDrives()).map((drive) => ({ name: drive, path: drive }))
       : [{ name: texts.places.root, path: '/' }]),
