@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { appendFile, lstat, open, readdir, readFile, rename, rm, truncate } from 'node:fs/promises'
 import path from 'node:path'
 import { WriteQueue } from 'durable-files'
@@ -172,7 +172,7 @@ export class SessionRequestDiagnostics {
   }
 
   #filesOf(sessionId: string) {
-    const file = path.join(this.#directory, createHash('sha256').update(sessionId).digest('hex'))
+    const file = path.join(this.#directory, hash('sha256', sessionId))
     return { current: `${file}.jsonl`, previous: `${file}.previous.jsonl` }
   }
 

@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { hash, randomUUID } from 'node:crypto'
 import {
   cpSync,
   lstatSync,
@@ -83,7 +83,7 @@ function provideView(
   root: string,
   files: GitViewFileSystem,
 ): GitRuntimeAlias | undefined {
-  const digest = createHash('sha256').update(`${staged}\0${marker}`).digest('hex')
+  const digest = hash('sha256', `${staged}\0${marker}`)
   const view = path.join(root, `runtime-${digest.slice(0, 16)}`)
   const hasMarker = (directory: string) => files.readText(path.join(directory, MARKER)) === marker
   // A marker can be copied: where others may write, they could leave programs of their own behind it.

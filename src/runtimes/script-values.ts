@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 
 /** Admits values into generated files and the environment: each is one line, and not nothing. */
 export function assertScriptValues(owner: 'command runtime' | 'terminal', values: Record<string, string>): void {
@@ -21,7 +21,7 @@ export function quoteSh(value: string): string {
  */
 export function batchVariable(value: string): string | undefined {
   if (/^[\x20-\x7e]*$/.test(value)) return undefined
-  return `VLQ_COMMAND_TEXT_${createHash('sha256').update(value).digest('hex').slice(0, 12).toUpperCase()}`
+  return `VLQ_COMMAND_TEXT_${hash('sha256', value).slice(0, 12).toUpperCase()}`
 }
 
 /** One argument on the command line of a batch file. */

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { ServerResponse } from 'node:http'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -18,7 +18,7 @@ export function windowsRelease(version: string, { url, sha512 }: { url?: string;
   const file = {
     url: url ?? `Velquarin-${version}-x64-Setup.exe`,
     size: installer.length,
-    sha512: sha512 ?? createHash('sha512').update(installer).digest('base64'),
+    sha512: sha512 ?? hash('sha512', installer, 'base64'),
   }
   return { 'latest.yml': JSON.stringify({ version, files: [file] }), [file.url]: installer }
 }

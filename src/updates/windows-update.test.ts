@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
@@ -14,7 +14,7 @@ import {
 import { createWindowsUpdateCandidate, validateWindowsUpdateArtifact } from './windows-update.ts'
 
 const filename = 'Velquarin-1.1.0-x64-Setup.exe'
-const digest = (bytes: Buffer) => createHash('sha512').update(bytes).digest('base64')
+const digest = (bytes: Buffer) => hash('sha512', bytes, 'base64')
 const sha512 = digest(Buffer.from(''))
 
 test('a release for Windows is one installer of the expected name, size and digest', () => {

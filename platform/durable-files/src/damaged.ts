@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { replaceFileSync } from './replace.ts'
 
@@ -18,7 +18,7 @@ const listeners = new Set<(damaged: DamagedFile) => void>()
  */
 export function setAside(file: string): void {
   const content = readFileSync(file)
-  const copy = `${file}.damaged-${createHash('sha256').update(content).digest('hex').slice(0, 12)}`
+  const copy = `${file}.damaged-${hash('sha256', content).slice(0, 12)}`
   if (existsSync(copy)) return
   replaceFileSync(copy, content, 0o600)
   const damaged = { file, copy }

@@ -112,7 +112,7 @@ async function start(partition: string, allowedPort: number | undefined, previou
 
 async function digestOf(partition: string): Promise<string> {
   // The application's own browser starts without what only other partitions need.
-  const { createHash } = await import('node:crypto')
+  const { hash } = await import('node:crypto')
   return hash('sha256', partition).slice(0, 16)
 }
 

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { RequestIdentity, VelquarinProvider } from 'kvr-plugin-velquarin-provider'
 import { AccountMemory } from './account-memory.ts'
 import type {
@@ -66,7 +66,7 @@ export function createBotMarketApi(getProvider: () => AccountProvider | undefine
     if (!provider || status !== 'authenticated' || !identity) throw new Error('请先登录并选择企业，再打开招募大厅。')
     const origin = provider.siteBaseUrl.replace(/\/+$/, '')
     const account = [origin, identity.tenantId, user?.id ?? user?.phone ?? identity.token]
-    const ownerKey = createHash('sha256').update(JSON.stringify(account)).digest('hex')
+    const ownerKey = hash('sha256', JSON.stringify(account))
     if (expectedOwnerKey !== undefined && expectedOwnerKey !== ownerKey) throw new Error(SWITCHED)
     return { ownerKey, userId: user?.id, accountName: user?.name, identity, provider, origin }
   }

@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { DesktopAutomationService } from '../automations.ts'
 import type { AutomationSchedule } from '../schedule.ts'
 import { now } from '../schedule.ts'
@@ -120,5 +120,5 @@ function scheduleOf({ daily, workdays, weekday, time }: TemplateRoutine, timezon
 /** Always the same for a routine of a bot, so that it is never made twice. */
 function taskIdOf({ id, version }: BotTemplate, botId: string, { key, name }: TemplateRoutine): string {
   const parts = JSON.stringify([botId, id, version, key ?? name])
-  return `auto_template_${createHash('sha256').update(parts).digest('hex')}`
+  return `auto_template_${hash('sha256', parts)}`
 }

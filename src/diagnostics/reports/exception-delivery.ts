@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { resolveVelquarinBaseUrl } from 'kvr-plugin-velquarin-provider/contracts'
 import { z } from 'zod'
 import { isRecord } from '../../common/records.ts'
@@ -123,7 +123,7 @@ export class ExceptionDelivery {
 
   #sender(): ReportSender | undefined {
     const sender = this.#options.sender()
-    return sender && digestOf(sender.token) !== this.#refusedToken ? sender : undefined
+    return sender && hash('sha256', sender.token) !== this.#refusedToken ? sender : undefined
   }
 
   /** What may still be sent, the next ones first. */
@@ -186,7 +186,7 @@ export class ExceptionDelivery {
     const { queue, now, warn } = this.#options
     const { status } = answer
     if (status === 401 || status === 403) {
-      this.#refusedToken = digestOf(sender.token)
+      this.#refusedToken = hash('sha256', sender.token)
       return warn()
     }
     if (status === 413 && answer.sent > 1) {
@@ -291,8 +291,4 @@ function bodyOf(reports: readonly string[]): string {
 
 function stopped(report: StoredExceptionReport): StoredExceptionReport {
   return { ...report, stopped: true }
-}
-
-function digestOf(token: string): string {
-  return createHash('sha256').update(token).digest('hex')
 }

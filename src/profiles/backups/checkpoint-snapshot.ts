@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { existsSync, lstatSync } from 'node:fs'
 import path from 'node:path'
 import { z } from 'zod'
@@ -12,7 +13,6 @@ import { parseJson } from '../../common/records.ts'
 import { isMissing, readRegularFile } from '../../common/regular-file.ts'
 import type { CheckpointedFile } from './checkpoint-files.ts'
 import { CHECKPOINTED_FILES } from './checkpoint-files.ts'
-import { digestOf } from './file-image.ts'
 
 const MAX_JSON_BYTES = 64 * 1024
 const MANIFEST = 'manifest.json'
@@ -133,7 +133,7 @@ function readCopy(folder: string, record: CheckpointedFile['record'], platform: 
     throw new Error(`kvr-plugin-desktop: checkpoint backup is unsafe: ${name}`)
   }
   const bytes = found.size === record.size && readRegularFile(copy, record.size, `checkpoint backup ${name}`)
-  if (bytes && digestOf(bytes) === record.sha256) return bytes
+  if (bytes && hash('sha256', bytes) === record.sha256) return bytes
   throw new Error(`kvr-plugin-desktop: checkpoint backup is incomplete: ${name}`)
 }
 

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { isMissing, openRegularFile } from '../../common/regular-file.ts'
 
 export interface PresentFile {
@@ -18,7 +18,7 @@ type FoundFile = { image: { present: false }; bytes?: undefined } | { image: Pre
 export function lookAt(file: string, limit: number, errors: { notRegular: string; tooLarge: string }): FoundFile {
   try {
     const { bytes, mode } = openRegularFile(file, limit, errors)
-    return { image: { present: true, sha256: digestOf(bytes), size: bytes.length, mode }, bytes }
+    return { image: { present: true, sha256: hash('sha256', bytes), size: bytes.length, mode }, bytes }
   } catch (error) {
     if (isMissing(error)) return { image: { present: false } }
     throw error
@@ -28,8 +28,4 @@ export function lookAt(file: string, limit: number, errors: { notRegular: string
 export function isSameImage(one: FileImage, other: FileImage): boolean {
   if (!one.present || !other.present) return one.present === other.present
   return one.sha256 === other.sha256 && one.size === other.size && one.mode === other.mode
-}
-
-export function digestOf(content: Buffer | string): string {
-  return createHash('sha256').update(content).digest('hex')
 }

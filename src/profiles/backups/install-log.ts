@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
@@ -114,7 +114,7 @@ export class InstallLog {
 }
 
 export function identityOf(profileDir: string): string {
-  return createHash('sha256').update(path.resolve(profileDir)).digest('hex')
+  return hash('sha256', path.resolve(profileDir))
 }
 
 export function isTerminal({ phase }: InstallRecord): boolean {

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { hash, randomUUID } from 'node:crypto'
 import { existsSync, lstatSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { resolveProfileDir } from '@kestrove-ai/kvr-app-boot'
@@ -19,7 +19,6 @@ import {
   writeMarker,
   writeSnapshot,
 } from './checkpoint-snapshot.ts'
-import { digestOf } from './file-image.ts'
 
 interface Logger {
   error(text: string): void
@@ -88,7 +87,7 @@ export class DesktopProfileCheckpoint {
     this.#profileDir = realDirectory(options.profileDir, 'profileDir')
     if (!/^[^/\\\0\r\n]{1,255}$/.test(profileName)) throw new Error(`${APP}: invalid profile name`)
     assertIdentifier(provider, 'provider')
-    this.#owner = { profileIdentity: digestOf(this.#profileDir), profileName, provider }
+    this.#owner = { profileIdentity: hash('sha256', this.#profileDir), profileName, provider }
     this.#folder = checkpointFolder(userDataDir, this.#profileDir)
     this.snapshotDirectory = path.join(this.#folder, LATEST)
     this.#logger = options.logger
@@ -280,7 +279,7 @@ function removeTransient(folder: string): void {
 }
 
 function checkpointFolder(userDataDir: string, profileDir: string): string {
-  return path.join(inUserData(userDataDir, 'healthSnapshots'), digestOf(digestOf(profileDir)))
+  return path.join(inUserData(userDataDir, 'healthSnapshots'), hash('sha256', hash('sha256', profileDir)))
 }
 
 function realDirectory(value: string, label: string): string {

@@ -1,5 +1,5 @@
 import type { ChildProcess, SpawnOptions } from 'node:child_process'
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { messageOf } from '../../common/message-of.ts'
@@ -48,7 +48,7 @@ interface DesktopTerminalLaunch extends DesktopTerminalFiles {
 export function desktopTerminalStateDirectory(userDataDir: string, profileName: string): string {
   assertScriptValues('terminal', { 'user data directory': userDataDir })
   assertDesktopProfileName(profileName)
-  return path.join(inUserData(userDataDir, 'terminals'), createHash('sha256').update(profileName).digest('hex'))
+  return path.join(inUserData(userDataDir, 'terminals'), hash('sha256', profileName))
 }
 
 /** Opens a window of the system's terminal in which `kvr`, `pnpm` and `node` work on one profile. */

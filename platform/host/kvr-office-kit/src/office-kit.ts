@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { lstatSync } from 'node:fs'
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -49,7 +49,7 @@ export class OfficeProgram implements OfficeKit {
   }
 
   sourceKey(text: string): string {
-    return createHash('sha256').update(text).digest('hex')
+    return hash('sha256', text)
   }
 
   toPdf(document: OfficeDocument, signal?: AbortSignal): Promise<OfficePdf> {

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { access, readdir } from 'node:fs/promises'
 import path from 'node:path'
 
@@ -16,7 +16,7 @@ export function folderName(cwd: string | undefined): string {
     .basename(cwd)
     .replace(/[^\w.-]+/g, '-')
     .slice(0, 40)
-  return `${name}-${createHash('sha256').update(cwd).digest('hex').slice(0, 12)}`
+  return `${name}-${hash('sha256', cwd).slice(0, 12)}`
 }
 
 export async function sessionFolders(root: string): Promise<{ folder: string; id: string }[]> {

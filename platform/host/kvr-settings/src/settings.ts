@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import { loadOverlayPatches, saveOverride } from '@kestrove-ai/kvr-app-boot'
@@ -159,5 +159,5 @@ function merge(values: Values | undefined, patch: Values): Values {
 }
 
 function revisionOf(user: Values): string {
-  return createHash('sha256').update(JSON.stringify(user)).digest('hex')
+  return hash('sha256', JSON.stringify(user))
 }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { access, constants, readFile, stat } from 'node:fs/promises'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import type { TextEncoding } from './text-encoding.ts'
@@ -29,7 +29,7 @@ export async function readTextFile(target: string): Promise<TextFile> {
 
 /** Another one for every other content. */
 export function versionOf(bytes: Buffer): string {
-  return createHash('sha256').update(bytes).digest('hex').slice(0, 16)
+  return hash('sha256', bytes).slice(0, 16)
 }
 
 /**

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { readFileSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
@@ -95,5 +95,5 @@ function joined(scripts: readonly Buffer[]): Buffer {
 }
 
 function hashOf(content: Buffer): string {
-  return createHash('sha256').update(content).digest('hex').slice(0, 20)
+  return hash('sha256', content).slice(0, 20)
 }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { AssistantMessage, ContentPart, ModelChoice, ToolResult } from '@kestrove-ai/kvr-session'
 import type { LlmMessage } from '../llm.ts'
 import type { RequestForms } from './request-forms.ts'
@@ -162,7 +162,7 @@ function resultText(result: ToolResult | undefined, { images }: Reader): string 
 
 /** Always the same, so that endpoints find the beginning of a conversation again. */
 function plainId(messageId: string, id: string): string {
-  return createHash('sha256').update(`${messageId} ${id}`).digest('hex').slice(0, 9)
+  return hash('sha256', `${messageId} ${id}`).slice(0, 9)
 }
 
 /** Models call tools that never were, and endpoints refuse a conversation that repeats such a name. */

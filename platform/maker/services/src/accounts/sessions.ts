@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { hash, randomBytes } from 'node:crypto'
 import type { Store } from '../store.ts'
 
 const TABLE = 'sessions'
@@ -28,13 +28,13 @@ export class Sessions {
     for (const [hash, { expiresAt }] of Object.entries(this.#byHash)) if (expiresAt <= now) delete this.#byHash[hash]
     const token = `vlq-${randomBytes(32).toString('base64url')}`
     const session = { accountId, tenantId, expiresAt: now + this.lifetimeMs }
-    this.#byHash[hashOf(token)] = session
+    this.#byHash[hash('sha256', token)] = session
     this.#store.save(TABLE)
     return { token, session }
   }
 
   find(token: string): Session | undefined {
-    const session = this.#byHash[hashOf(token)]
+    const session = this.#byHash[hash('sha256', token)]
     return session && session.expiresAt > Date.now() ? session : undefined
   }
 
@@ -45,7 +45,7 @@ export class Sessions {
   }
 
   close(token: string): void {
-    delete this.#byHash[hashOf(token)]
+    delete this.#byHash[hash('sha256', token)]
     this.#store.save(TABLE)
   }
 
@@ -55,8 +55,4 @@ export class Sessions {
     }
     this.#store.save(TABLE)
   }
-}
-
-function hashOf(token: string): string {
-  return createHash('sha256').update(token).digest('hex')
 }
