@@ -1,7 +1,7 @@
 import { chmodSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, type Stats, unlinkSync } from 'node:fs'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
-import { replaceFileSync, syncFolderSync } from 'durable-files'
+import { replaceFileSync, syncFolderSync, writerOf } from 'durable-files'
 
 export const PRIVATE_FILE = 0o600
 /** For a file that is run as a command. */
@@ -44,13 +44,10 @@ export function replacePrivateFileSync(file: string, content: string | Uint8Arra
 /** What interrupted replacements of this file have left beside it. */
 export function leftoversOf(file: string): string[] {
   const folder = path.dirname(file)
-  const start = `.${path.basename(file)}.`
   return readdirSync(folder)
-    .filter((name) => name.startsWith(start) && PARTIAL.test(name.slice(start.length)))
+    .filter((name) => writerOf(name, file))
     .map((name) => path.join(folder, name))
 }
-
-const PARTIAL = /^\d+\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/
 
 function isFileWith(file: string, bytes: Buffer, mode: number): boolean {
   const found = lstatSync(file, { throwIfNoEntry: false })

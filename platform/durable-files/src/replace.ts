@@ -71,18 +71,23 @@ async function giveTo(file: FileHandle, { uid, gid }: { uid: number; gid: number
 export async function removeLeftovers(file: string): Promise<void> {
   const target = await behindLinks(file)
   const directory = path.dirname(target)
-  const start = startOfPartial(target)
   for (const name of await readdir(directory).catch(() => [])) {
-    const writer = name.startsWith(start) && /^(\d+)\.[0-9a-f-]{36}\.tmp$/.exec(name.slice(start.length))
+    const writer = writerOf(name, target)
     if (!writer) continue
     const leftover = path.join(directory, name)
     // Where that fails, as while a scanner reads it, the next replacement tries again.
-    if (!isRunning(Number(writer[1])) || (await isOld(leftover)))
-      await rm(leftover, { force: true }).catch(() => undefined)
+    if (!isRunning(writer) || (await isOld(leftover))) await rm(leftover, { force: true }).catch(() => undefined)
   }
 }
 
-/** For what takes the file's place once it is whole. What a process that dies leaves of it is known by this name. */
+/** The process that was to put a file of this name in the target's place; nothing for any other file. */
+export function writerOf(name: string, target: string): number | undefined {
+  const start = startOfPartial(target)
+  const rest = name.startsWith(start) && /^(\d+)\.[0-9a-f-]{36}\.tmp$/.exec(name.slice(start.length))
+  return rest ? Number(rest[1]) : undefined
+}
+
+/** For what takes the file's place once it is whole. `removeLeftovers` finds it, should this process die. */
 export function partialBeside(target: string): string {
   return path.join(path.dirname(target), `${startOfPartial(target)}${process.pid}.${randomUUID()}.tmp`)
 }

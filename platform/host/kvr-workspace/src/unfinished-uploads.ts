@@ -3,21 +3,18 @@ import { existsSync } from 'node:fs'
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
-import { makeFolder, removeLeftovers, syncFolder } from 'durable-files'
+import { makeFolder, partialBeside, removeLeftovers, syncFolder } from 'durable-files'
 
 const STEM = 'upload'
-const ENDING = '.tmp'
 
 /** One note for each file that is on its way, with its path: it may lie in any folder of any workspace. */
 const notes = () => path.join(resolveKvrHome(), 'uploads')
 
 /** Names a hidden file in the folder for what is still to come. A later start removes it, should this process die. */
 export async function beginUpload(folder: string): Promise<{ partial: string; end: () => Promise<void> }> {
-  const id = randomUUID()
-  // Leftovers are known by this form of the name.
-  const partial = path.join(folder, `.${STEM}.${process.pid}.${id}${ENDING}`)
+  const partial = partialBeside(path.join(folder, STEM))
   await makeFolder(notes(), 0o700)
-  const note = path.join(notes(), id)
+  const note = path.join(notes(), randomUUID())
   await writeFile(note, partial, { mode: 0o600, flush: true })
   await syncFolder(notes())
   const end = async () => {
@@ -36,6 +33,6 @@ export async function removeUnfinished(): Promise<void> {
     const partial = await readFile(note, 'utf8')
     await removeLeftovers(path.join(path.dirname(partial), STEM))
     // Another host of this home may still be writing it. A note that was cut off names something else.
-    if (!partial.endsWith(ENDING) || !existsSync(partial)) await rm(note, { force: true })
+    if (!partial.endsWith('.tmp') || !existsSync(partial)) await rm(note, { force: true })
   }
 }
