@@ -70,13 +70,9 @@ export class NextStartNote {
     setTimeout(() => this.clear(), TRIAL_MS).unref()
   }
 
-  write(failed: FailedStart): void {
-    this.#write(failed)
-  }
-
   /** The next start asks, and this one ends in order before it. */
   leave(failed: FailedStart): void {
-    this.#write(failed)
+    this.write(failed)
     this.#isLeft = true
   }
 
@@ -84,11 +80,7 @@ export class NextStartNote {
     if (!this.#isLeft) rmSync(this.#file, { force: true, maxRetries: 5 })
   }
 
-  #doubt(stage: FailedStart['stage'], detail: string): void {
-    this.#write({ stage, detail, bootedAt: bootTime() })
-  }
-
-  #write({ detail, ...rest }: z.infer<typeof Note>): void {
+  write({ detail, ...rest }: z.infer<typeof Note>): void {
     try {
       makePrivateFolder(path.dirname(this.#file), 'kvr-plugin-desktop: startup recovery directory is invalid')
       const note = { ...rest, detail: maskSecrets(detail).slice(0, MAX_DETAIL) }
@@ -97,6 +89,10 @@ export class NextStartNote {
     } catch (error) {
       this.#logger.error(`kvr-plugin-desktop: the next start will not know of a failure: ${messageOf(error)}`)
     }
+  }
+
+  #doubt(stage: FailedStart['stage'], detail: string): void {
+    this.write({ stage, detail, bootedAt: bootTime() })
   }
 }
 
