@@ -10,7 +10,7 @@ const HYPHENS = [0x02, 0xfffe]
 /** Some things lie far beside their page. */
 const MOST_COLUMNS = 300
 
-/** There stands nothing but the letter that keeps the engine from mistakes. */
+/** Beyond it lies only the wide letter that pages get before they are read. */
 const FAR_LEFT = -10_000
 
 /** As "Draft" across a page. */

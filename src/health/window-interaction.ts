@@ -177,7 +177,7 @@ class InteractionProbe {
     this.#recordSample('renderer-sample-unavailable', 'unavailable', { delayMs, ...reply, nativeKey, nativeClick })
   }
 
-  /** Whether a sample is to be recorded for its own sake: it is another one, or the last record is old. */
+  /** Whether to record a sample in which nothing is wrong: it differs from the last one, or that is old. */
   #isDue(signature: string): boolean {
     return signature !== this.#signature || Date.now() - this.#lastSample >= RECORD_MS
   }

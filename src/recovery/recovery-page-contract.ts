@@ -43,7 +43,7 @@ export interface DesktopStartupRecoveryNotice {
   body: string
 }
 
-/** The page reads no longer one. */
+/** The page refuses a longer state. */
 export const MAX_PAGE_STATE_LENGTH = 512_000
 
 /** Tells the page that its address holds another state. */

@@ -34,7 +34,7 @@ export function forgetDownloads(browser: Browser, browserContextId: string) {
 
 function listen(browser: Browser, contexts: Set<string | undefined>) {
   const running = new Map<string, (error?: Error) => void>()
-  /** Nobody wants them, and the browser hasn't said yet that they have ended. */
+  /** Downloads that were cancelled, until the browser says that they have ended. */
   const unwanted = new Set<string>()
   const progress = new Map<string, Emitter<{ moved: [received: number, total: number | undefined] }>>()
   browser.on('Browser.downloadWillBegin', ({ frameId, guid, url, suggestedFilename }) => {

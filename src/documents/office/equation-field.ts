@@ -1,6 +1,6 @@
 import { withPlace } from './small-signs.ts'
 
-/** Longer ones are made to be deep. */
+/** Nobody writes a longer equation; one could only be made to nest so deep that reading it fails. */
 const LONGEST = 2000
 
 /**

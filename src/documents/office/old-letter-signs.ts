@@ -7,9 +7,9 @@ import { RAISED, withPlace } from './small-signs.ts'
 /** These say of letters that they stand for a sign of a font, and which font they have. */
 const SIGN = 0x6a09
 const FONT = 0x4a4f
-/** That somebody has taken them out, which others can still undo. */
+/** Letters that were deleted while changes were tracked. */
 const DELETED = 0x0800
-/** That they stand above or below the line. */
+/** Letters above or below the line. */
 const PLACE = 0x2a48
 const HEIGHT = 0x4845
 /** Where more is told of the letter: a picture, or a box of a form. */
@@ -27,7 +27,7 @@ interface Run {
   place?: Place
 }
 
-/** Answers for a place in the file what shows there, where letters alone don't tell. */
+/** Answers what shows at a place of the file whose letters are not the text that people see. */
 export function readSigns(
   letter: Buffer,
   table: Buffer,
@@ -69,7 +69,7 @@ function readRun(instructions: Iterable<Instruction>, fonts: readonly string[]):
   return run
 }
 
-/** A box or a list of a form is as its user has left it, or as it was made. */
+/** What shows of a form's box or list: the user's choice, or else the one that it was made with. */
 function formField(more: Buffer, place = more.length): string {
   if (place + 16 > more.length) return ''
   const form = more.subarray(place + more.readUInt16LE(place + 4))

@@ -11,7 +11,7 @@ const STYLE = 0x3fff
 const FONT = 0x10000
 const BEFORE_SIGN_FONT = [STYLE, FONT, 0x200000, 0x400000]
 const SIGN_FONT = 0x800000
-/** By how much they are raised comes last. */
+/** By how much letters are raised. It comes last. */
 const HEIGHT = 0x80000
 const BEHIND_SIGN_FONT = [0x20000, 0x40000, 0x40000, HEIGHT]
 

@@ -54,7 +54,7 @@ const ERRORS: Readonly<Record<number, string>> = {
   42: '#N/A',
 }
 
-/** What begins, where it is one. */
+/** The kind of a part that begins, where that is a chart. */
 const CHART = 0x20
 /** Where the letters of a font stand. */
 const PLACES: readonly (Place | undefined)[] = [undefined, 'above', 'below']

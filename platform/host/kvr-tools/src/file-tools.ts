@@ -13,7 +13,7 @@ import { defineTool } from './tool.ts'
 const MAX_LINES = 2_000
 const MAX_CHARACTERS = 60_000
 
-/** Has a tool of its own, where the application has one. */
+/** Documents are read with `document_read`, where the application has that tool. */
 const DOCUMENT = /\.(pdf|docx?|xlsx?|pptx?)$/i
 const DOCUMENT_READER = 'document_read'
 

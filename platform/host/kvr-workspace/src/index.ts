@@ -27,7 +27,7 @@ declare module '@kestrove-ai/ravlin' {
 export const name = 'workspaces'
 export const inject = ['sessions']
 
-/** A page that has just come has better things to do. */
+/** By then the first page has loaded, which needs the disk more. */
 const START_MS = 5_000
 
 export function apply(ctx: Context): void {

@@ -1,4 +1,4 @@
-/** What is no English for people, though the host says it. */
+/** Only for sentences that people would not understand as the host says them. */
 export const en = {
   'working-directory: directory does not exist: {path}': 'The folder {path} does not exist.',
   "ENOENT: {what}, {call} '{path}'": 'There is no {path}.',

@@ -1,10 +1,10 @@
-/** What a camera may take. */
+/** More than any camera makes. */
 export const LARGEST_PHOTOGRAPH = 100 * 1024 * 1024
 
 /** Ten of them fit into a message. */
 const ROOMY_BYTES = 2 * 1024 * 1024
 const LONGEST_SIDE = 3000
-/** Where no side is longer, the host takes the image. */
+/** The host takes images up to this side. */
 const LONGEST_SMALL_SIDE = 6000
 
 /** The image itself, or a smaller one in which a model sees as much: it would draw a photograph smaller anyway. */

@@ -13,7 +13,7 @@ const SHORT = 8 * 1024
 /** In characters: some repeat the whole request behind them. */
 const MOST_WORDS = 1000
 
-/** In which way a question is put. */
+/** One way to put the same question to an endpoint. */
 export interface Way {
   forms: RequestForms
   /** Data addresses of images by attachment id, the latest first. */
