@@ -99,7 +99,12 @@ function SitesPanel({ t, close, work, online }: Props) {
 
   const items = listing.state === 'ready' ? listing.items : undefined
   useEffect(() => {
-    if (items) online.remember(items).catch(() => undefined)
+    if (!items) return
+    const remember = () => void online.remember(items).catch(() => undefined)
+    remember()
+    // There may have been no network before.
+    window.addEventListener('focus', remember)
+    return () => window.removeEventListener('focus', remember)
   }, [items, online])
 
   const making = new Set(Object.values(notes).map(({ root }) => root))

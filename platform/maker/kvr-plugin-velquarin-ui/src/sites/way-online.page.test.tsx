@@ -213,9 +213,44 @@ test('nothing is saved unasked, and warnings are agreed to once for each state o
   expect(asked('save')).toEqual([])
 })
 
+test('what was answered once is kept for the next try, and a build that is under way is waited for', async () => {
+  const refuse = (message: string) => ({ status: 'failed', message })
+  const answers = [{ status: 'published' }, refuse('No network.'), refuse('已有构建正在跟踪，请先查看构建状态。')]
+  const { asked } = show({ publish: () => answers.shift() ?? { status: 'published' }, read: { domain: 'localhost' } })
+  places.set({})
+  await press('Publish: Tea', page)
+  await dialog.getByLabelText('In mainland China').click()
+  await dialog.getByLabelText('Domain of the website').fill('tea.example')
+  await press('Save and publish')
+  await expect.element(dialog).toHaveTextContent('No network.')
+  await isOnline()
+  places.set({})
+  await press('Save and publish')
+  await expect.element(page.getByText(/^Published here/)).toBeInTheDocument()
+  expect(asked('publish').map(({ target }) => target)).toEqual(['US', 'CN', 'US', 'US', 'CN'])
+})
+
+const state = { phase: 'repository', username: 'mei', name: 'tea', authorized: false, service: { active: true } }
+const notYet = { status: 'error', message: '尚未确认加入仓库，请前往 AtomGit 接受邀请后重新检测。' }
+
+test('an invitation that went to the wrong account is followed by one to another', async () => {
+  const { online, asked } = show({
+    status: { state },
+    'check-service': { state },
+    membership: () => (asked('membership').at(-1)!.username === 'lin' ? { state } : notYet),
+    join: { state },
+    authorize: { state: { ...state, authorized: true } },
+    upload: { state: { phase: 'saved' } },
+  })
+  online.go({ ...SITE, root: '/sites/other' }, 'save')
+  await expect.element(dialog).toHaveTextContent('member.name: mei')
+  await press('Use another account')
+  await dialog.getByLabelText('member.name').fill('lin')
+  await press('Continue')
+  await expect.element(dialog).toHaveTextContent('Saved to the cloud.')
+})
+
 test('whoever leaves at an invitation has nothing uploaded, and goes on from there without a second one', async () => {
-  const state = { phase: 'repository', username: 'mei', name: 'tea', authorized: false, service: { active: true } }
-  const notYet = { status: 'error', message: '尚未确认加入仓库，请前往 AtomGit 接受邀请后重新检测。' }
   const { known, online, asked } = show({
     status: { state },
     'check-service': { state },
