@@ -23,7 +23,6 @@ export class RepositoryConsents implements RepositoryConsent {
   readonly #ask: (folder: string, settings: readonly string[]) => Promise<boolean>
   /** By the question: whoever asks the same meanwhile gets the same answer. */
   readonly #asking = new Map<string, Promise<boolean>>()
-  #given: Promise<Given> | undefined
 
   constructor(file: string, ask: (folder: string, settings: readonly string[]) => Promise<boolean>) {
     this.#file = file
@@ -31,9 +30,8 @@ export class RepositoryConsents implements RepositoryConsent {
   }
 
   async has(folder: string, settings: readonly string[]): Promise<boolean> {
-    this.#given ??= this.#read()
-    const given = (await this.#given)[folder] ?? []
-    return settings.every((setting) => given.includes(digestOf(setting)))
+    const given = (await this.#read())[folder]
+    return settings.every((setting) => given?.includes(digestOf(setting)))
   }
 
   async ask(folder: string, settings: readonly string[]): Promise<boolean> {
@@ -47,7 +45,6 @@ export class RepositoryConsents implements RepositoryConsent {
     await withFileLock(this.#file, async () => {
       const given = { ...(await this.#read()), [folder]: settings.map(digestOf) }
       await replacePrivateFile(this.#file, `${JSON.stringify(given, null, 2)}\n`)
-      this.#given = Promise.resolve(given)
     })
   }
 
