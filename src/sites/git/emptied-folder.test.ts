@@ -28,6 +28,9 @@ test('whoever fills an emptied folder anew meanwhile keeps just that', async () 
   // What Git ignores is no file of the site, nor is a folder that is left empty.
   writeFiles(root, { '.git/info/exclude': 'node_modules\n', 'node_modules/a': '' })
   mine.git('add', '--all')
+  // As an editor holds the index for a moment, over and over.
+  writeFiles(root, { '.git/index.lock': '' })
+  setTimeout(() => rmSync(path.join(root, '.git/index.lock')), 200)
   expect(await refillEmptied(root, run)).toBe(true)
   expect([
     mine.git('status', '--short'),

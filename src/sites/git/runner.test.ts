@@ -15,6 +15,7 @@ import {
   LocalSiteGitTimeoutError,
   LocalSiteGitTransactionAbortedError,
   LocalSiteGitWorkflowError,
+  SiteUploadRefusedError,
 } from '../errors.ts'
 import { SITE_GIT_CREDENTIAL_ARGS, siteGitEnvironment } from './credentials.ts'
 import { localSiteGitFailureHint, siteGitFailure } from './failures.ts'
@@ -48,6 +49,7 @@ test.each([
   ['The requested URL returned error: 502', LocalSiteGitNetworkError, '无法连接'],
   ["fatal: unable to access 'https://x/': TLS broke off", LocalSiteGitNetworkError, '无法连接'],
   ['error: RPC failed; curl 56 Recv failure', LocalSiteGitNetworkError, '无法连接'],
+  ['error: RPC failed; HTTP 413 curl 22 The requested URL returned error: 413', SiteUploadRefusedError, '内容过大'],
   ['error: file write error: No space left on device', LocalSiteGitWorkflowError, '磁盘空间不足'],
   [
     'Repository or object not found: https://x/y.git/info/lfs/objects/batch',

@@ -87,7 +87,8 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
       isPrepared = true
     }
     const input = `start\nupdate HEAD ${commitSha} ${head}\nprepare\n`
-    const updateRef = ['update-ref', '-m', SAVE_NOTE, '--stdin']
+    const note = message === undefined ? 'desktop: leave out refused saves' : SAVE_NOTE
+    const updateRef = ['update-ref', '-m', note, '--stdin']
     await run(updateRef, { refTransaction: { input, prepared } })
     committed(commitSha)
     await moveOver(lockPath, repository.indexPath)

@@ -216,6 +216,17 @@ done\n`
   expect((await save()).result).toEqual({ commitSha: before, unchanged: true, updated: false })
   expect([git('rev-parse', 'HEAD'), git('status', '--short')]).toEqual([before, ''])
 
+  // Nor is a commit of the user the application's, once a save has gone back to it.
+  const clip = commit({ 'clip.film': 'clip' })
+  writeFiles(root, { 'film.mp4': 'film' })
+  await save()
+  for (const name of ['film.mp4', 'clip.film']) {
+    rmSync(path.join(root, name))
+    expect((await save()).result.message).toMatch(/exceeds 100 MB/)
+  }
+  expect(git('rev-parse', 'HEAD~1')).toBe(clip)
+  git('reset', '--quiet', '--hard', before)
+
   // As former versions have left it, which knew nothing of refusals.
   writeFiles(root, { 'film.mp4': 'film' })
   await save()

@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import { moveOver, syncFolder } from 'durable-files'
 import { messageOf } from '../../common/message-of.ts'
 import { fileHeld, filesInTheWay } from './failures.ts'
-import { statsOf } from './folder-identity.ts'
+import { isPresent, statsOf } from './folder-identity.ts'
 import { foldersOf, listed, pathsIn } from './listed-paths.ts'
 import { refuse } from './refuse.ts'
 import type { RunGit } from './unfinished-operation.ts'
@@ -113,13 +113,13 @@ async function remove(root: string, file: string): Promise<void> {
 }
 
 async function place(from: string, to: string): Promise<void> {
-  const found = await statsOf(from)
-  // The disk takes its name for that of another one, which is in place.
-  if (!found) return
   await mkdir(path.dirname(to), { recursive: true })
   // That of a submodule, which Git leaves empty.
-  if (found.isDirectory()) await mkdir(to, { recursive: true })
-  else await moveOver(from, to)
+  if ((await statsOf(from))?.isDirectory()) return void (await mkdir(to, { recursive: true }))
+  await moveOver(from, to).catch(async (failure) => {
+    // Else the disk takes its name for that of another one, which is in place.
+    if (await isPresent(from)) throw failure
+  })
 }
 
 /** Whether both are there with the same content, or lead to the same place. */

@@ -6,6 +6,7 @@ import { fastForward } from './fast-forward.ts'
 import { startMerge } from './merge-start.ts'
 import { assertNoSiteSaveRecovery } from './save-journal.ts'
 import { TRUSTING, testCloud, testGitRuntime, testSave } from './test-git.ts'
+import { putInPlace } from './tree-files.ts'
 import { duringGitPull, endDeadMove, noteMove } from './tree-move.ts'
 
 /** A copy that lacks the newest commit of the cloud, by which one page has gone. */
@@ -97,6 +98,11 @@ test('a pull that is stopped, or fails, leaves all files as they were', async ()
   await expect(update()).rejects.toThrow('slow.html')
   expectNothing()
   git('config', '--remove-section', 'filter.slow')
+  // As when somebody edits a page while the cloud's is on its way.
+  writeFiles(root, { 'a.html': 'mine\n' })
+  await expect(update()).rejects.toMatchObject({ reason: 'local-and-remote' })
+  expect([git('status', '--short'), isNoted()]).toEqual(['M a.html', false])
+  git('checkout', '--quiet', '--', '.')
   // When some of the pages are in their places already.
   const release = afterGit('read-tree?-n', `mkdir -p '${root}/slow.html'`)
   await expect(update()).rejects.toThrow('slow.html')
@@ -171,8 +177,11 @@ test('a page that Git itself was writing when it died is taken back, too', async
   // Nobody takes back what still comes.
   await pullByGit(async () => writeFiles(root, { 'a.html': 'second, ' }), true)
   expect([git('status', '--short'), isNoted()]).toEqual(['M a.html', false])
+  // Nor what the user does while the agent waits for a permission that it never gets.
+  await pullByGit(async () => writeFiles(root, { 'a.html': 'second, ' }))
+  expect(git('status', '--short')).toBe('M a.html')
   git('checkout', '--quiet', '--', '.')
-  expect(await pullByGit(async () => git('merge', '--ff-only', 'FETCH_HEAD'))).toContain('Fast-forward')
+  expect(await pullByGit(async () => git('merge', '--ff-only', newest))).toContain('Fast-forward')
   expect([git('rev-parse', 'HEAD'), git('status', '--short'), isNoted()]).toEqual([newest, '', false])
   git('reset', '--quiet', '--hard', first)
 
@@ -239,6 +248,14 @@ test('pages come, and come back, with the line ends that they are to have', asyn
   expect([read('a.html'), git('status', '--short')]).toEqual(['first\n', ''])
   await update()
   expect([read('a.html'), git('status', '--short')]).toEqual(['second\r\n', ''])
+})
+
+test('names that are one to the disk take each other’s place, and stop no pull', async () => {
+  const root = testFolder({ README: 'first\n', 'next/readme': 'second\n' })
+  const readme = { file: 'readme', isInFrom: true, isInTo: true }
+  // Such a disk finds the file that came aside by either name, until it is moved.
+  await putInPlace(root, path.join(root, 'next'), [readme, readme, readme])
+  expect(readFileSync(path.join(root, 'readme'), 'utf8')).toBe('second\n')
 })
 
 test('a merge begins as Git would begin it, or not at all', async () => {

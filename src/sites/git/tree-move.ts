@@ -121,6 +121,8 @@ export async function duringGitPull<Result>(
     await endDeadMove(run, gitDir)
   }
   try {
+    // That of an earlier fetch would tell of files which this one never writes.
+    await rm(path.join(gitDir, 'FETCH_HEAD'), { force: true })
     await writeNote(gitDir, { from, to: 'FETCH_HEAD' })
     return await pull()
   } finally {
