@@ -264,6 +264,16 @@ test('where the latest folder is gone, conversations begin in the one before', a
   expect(host.shown()).toBe('new in old')
 })
 
+test('a host that was too busy to look at any folder moves nobody to another one', async () => {
+  const former = workspace('former', ['a'], { path: '/home/mei/kvr-home/workspaces/default' })
+  const site = workspace('site', ['b'], { path: '/home/mei/site' })
+  const folders = new Map([former, site].map(({ workspaceId }) => [workspaceId, { status: 'unavailable' }]))
+  vi.stubGlobal('__KVR_DESKTOP_WORKSPACE_AVAILABILITY__', { getSnapshot: () => folders, ensure: vi.fn() })
+  const host = page([session('a'), session('b')], [former, site], { sessionId: 'b' })
+  await host.start().service.startSession()
+  expect(host.shown()).toBe('new in site')
+})
+
 test('in a home that was copied, conversations begin in its own default workspace', async () => {
   const former = workspace('former', ['a', 'blank'], { path: '/home/mei/kvr-home/workspaces/default' })
   const site = workspace('site', ['b'], { path: '/home/mei/site' })

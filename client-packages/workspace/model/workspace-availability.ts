@@ -21,10 +21,15 @@ export function desktopWorkspaceReason(folders: Folders, workspaceId: string | u
   return folder?.status === 'available' ? undefined : folder?.reason || CHECKING_DIRECTORY
 }
 
-/** Whether somebody has looked for the workspace's folder, and it can't be worked in. */
+/**
+ * Whether somebody has looked for the workspace's folder, and it can't be worked in. Where that is said of every folder,
+ * a busy host has not looked at all.
+ */
 export function isWorkspaceGone({ workspaceId }: { workspaceId: string }): boolean {
-  const folder = desktopWorkspaceSnapshot().get(workspaceId)
-  return folder !== undefined && folder.status !== 'available'
+  const folders = desktopWorkspaceSnapshot()
+  const status = folders.get(workspaceId)?.status
+  if (status === 'unavailable') return [...folders.values()].some((other) => other.status !== status)
+  return status === 'missing'
 }
 
 export function subscribeDesktopWorkspaces(listener: () => void): () => void {
