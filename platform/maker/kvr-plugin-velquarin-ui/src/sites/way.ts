@@ -76,6 +76,8 @@ type News = Omit<Way, 'site' | 'aim' | 'shown'>
 /** A way while it is walked. Once its user has left it, nothing of it goes on. */
 export class Walk {
   isLeft = false
+  /** It follows one that has failed, and leads where that was to end. */
+  isNextTry = false
   readonly #tell: (news: News) => void
 
   constructor(tell: (news: News) => void) {
