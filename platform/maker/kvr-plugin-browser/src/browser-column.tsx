@@ -115,8 +115,12 @@ function OpenPage({ t, page }: Pick<SlotProps<Texts>, 't'> & { page: ShownPage }
           key={url}
           onSubmit={(event) => {
             event.preventDefault()
-            const address = String(new FormData(event.currentTarget).get('address'))
-            act(controls.navigate(wholeAddress(address)))
+            const field = event.currentTarget.elements.namedItem('address') as HTMLInputElement
+            const address = wholeAddress(field.value)
+            // Some browsers take words with blanks between them for a host, and encode the blanks.
+            if (/^[^%]+$/.test(URL.parse(address)?.host ?? '')) return act(controls.navigate(address))
+            field.setCustomValidity(t('noAddress'))
+            field.reportValidity()
           }}
         >
           <input
@@ -126,6 +130,7 @@ function OpenPage({ t, page }: Pick<SlotProps<Texts>, 't'> & { page: ShownPage }
             aria-label={t('address')}
             placeholder={t('address')}
             defaultValue={readableAddress(url)}
+            onInput={({ currentTarget }) => currentTarget.setCustomValidity('')}
             spellCheck={false}
           />
         </form>
