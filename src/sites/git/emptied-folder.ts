@@ -3,9 +3,8 @@ import { SiteNeedsPullError } from '../errors.ts'
 import { lineOf } from './answers.ts'
 import { duringChange } from './change-folder.ts'
 import { isPresent } from './folder-identity.ts'
-import { occupiedPlace } from './ignored-files.ts'
 import { pathsIn } from './listed-paths.ts'
-import { putInPlace, unpack } from './tree-files.ts'
+import { putMissing, unpack } from './tree-files.ts'
 import { noteMove } from './tree-move.ts'
 import { type RunGit, readGitDir } from './unfinished-operation.ts'
 
@@ -37,8 +36,7 @@ export async function refillEmptied(root: string, run: RunGit): Promise<boolean>
     if (!(await isEmptied(root, run))) return false
     // Where it is interrupted halfway, the rest would count as deleted, and be so in the cloud after the next save.
     const forget = await noteMove(gitDir, { from, to: nothing })
-    const missing = files.map((file) => ({ file, isInFrom: false, isInTo: true }))
-    await putInPlace(root, unpacked, missing, async ({ file }) => !(await occupiedPlace(root, file)))
+    await putMissing(root, unpacked, files)
     await forget()
     await run(['update-index', '--refresh'], { mayDiffer: true })
     return true

@@ -1,7 +1,6 @@
-import { lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises'
+import { mkdir, readdir, realpath, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
-import { moveOver } from 'durable-files'
 import { readTextIfPresent } from '../../common/regular-file.ts'
 import { SiteUploadRefusedError } from '../errors.ts'
 import { keepMarkersFromGit } from '../package-markers.ts'
@@ -11,11 +10,12 @@ import { duringChange } from './change-folder.ts'
 import { missingIdentity, settingIn } from './config.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
 import { folderIdentity, isPresent } from './folder-identity.ts'
-import { foldersOf, pathsIn } from './listed-paths.ts'
+import { pathsIn } from './listed-paths.ts'
 import { refuse } from './refuse.ts'
 import { keepRefused, withFileNames } from './refused-saves.ts'
 import { LONGEST_PAUSE_MS, runLocalSiteGit } from './runner.ts'
 import { assertNoSiteSaveRecovery } from './save-journal.ts'
+import { putMissing, unpack } from './tree-files.ts'
 import { assertNoSiteGitOperation } from './unfinished-operation.ts'
 import {
   type CloudGit,
@@ -255,11 +255,12 @@ async function install({ root, branch, receipt }: LocalSiteUploadInput, git: Clo
   const local = await readBranch(git, branch)
   if (local !== commitSha) throw new ForeignCommitError('本地提交已变化，请核对首次保存的提交。', local ?? '')
   if (adoptedGit) await git.run(['read-tree', commitSha])
-  const missing = []
-  for (const file of bootstrapFiles) {
-    if (!(await isPresent(path.join(root, file))) && !(await isBehindLink(root, file))) missing.push(file)
-  }
-  if (missing.length) await writeFromIndex(root, git, missing)
+  if (!bootstrapFiles.length) return
+  await duringChange(git.gitDir, async (folder) => {
+    const unpacked = path.join(folder.path, 'files')
+    await unpack(git.run, commitSha, bootstrapFiles, unpacked)
+    await putMissing(root, unpacked, bootstrapFiles)
+  })
 }
 
 /**
@@ -278,30 +279,6 @@ async function takeBack({ root, branch, receipt, persist }: LocalSiteUploadInput
   delete receipt.commitSha
   delete receipt.bootstrapFiles
   await persist()
-}
-
-/** Whether the project has a link where the cloud has a folder. It may lead anywhere. */
-async function isBehindLink(root: string, file: string): Promise<boolean> {
-  for (const folder of foldersOf(file)) {
-    const stats = await lstat(path.join(root, folder)).catch(() => undefined)
-    if (stats?.isSymbolicLink()) return true
-  }
-  return false
-}
-
-/** Git would write in place, and leave half a file where it is interrupted. */
-async function writeFromIndex(root: string, { run, gitDir }: CloudGit, files: string[]): Promise<void> {
-  await duringChange(gitDir, async (folder) => {
-    const scratch = path.join(folder.path, 'files')
-    const prefix = `--prefix=.git/${path.basename(folder.path)}/files/`
-    await run(['checkout-index', prefix, '-z', '--stdin'], { stdin: files.map((file) => `${file}\0`).join('') })
-    await syncFiles(files.map((file) => path.join(scratch, file)))
-    for (const file of files) {
-      const target = path.join(root, file)
-      await mkdir(path.dirname(target), { recursive: true })
-      await moveOver(path.join(scratch, file), target)
-    }
-  })
 }
 
 async function contains({ run }: CloudGit, head: string | undefined, commitSha: string): Promise<boolean> {

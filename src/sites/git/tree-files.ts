@@ -7,6 +7,7 @@ import { moveOver, syncFolder } from 'durable-files'
 import { messageOf } from '../../common/message-of.ts'
 import { fileHeld, filesInTheWay } from './failures.ts'
 import { isPresent, statsOf } from './folder-identity.ts'
+import { occupiedPlace } from './ignored-files.ts'
 import { foldersOf, listed, pathsIn } from './listed-paths.ts'
 import { refuse } from './refuse.ts'
 import type { RunGit } from './unfinished-operation.ts'
@@ -98,6 +99,12 @@ export async function putInPlace(
     // A link may have taken its place.
     if ((await statsOf(folder))?.isDirectory()) await syncFolder(folder)
   })
+}
+
+/** Moves those of these files to their places where nothing is, not even a link in place of a folder: it may lead anywhere. */
+export async function putMissing(root: string, unpacked: string, files: readonly string[]): Promise<void> {
+  const missing = files.map((file) => ({ file, isInFrom: false, isInTo: true }))
+  await putInPlace(root, unpacked, missing, async ({ file }) => !(await occupiedPlace(root, file)))
 }
 
 /** Windows says so where another program has the file open. */
