@@ -1,6 +1,6 @@
-import { escapeControls } from '../common/escape-controls.ts'
 import { maskSecrets } from '../common/mask-secrets.ts'
 import { stackOf } from '../common/message-of.ts'
+import { escapeControls } from './escape-controls.ts'
 import type { LogFileSink } from './log-file-sink.ts'
 
 export interface DesktopLogger {

@@ -1,7 +1,7 @@
 import { appendFileSync, lstatSync, mkdirSync, readdirSync, type Stats, unlinkSync } from 'node:fs'
 import path from 'node:path'
-import { escapeControls } from '../common/escape-controls.ts'
 import { maskSecrets } from '../common/mask-secrets.ts'
+import { escapeControls } from './escape-controls.ts'
 
 export type LogLevel = 'error' | 'warn' | 'info' | 'debug'
 

@@ -4,11 +4,11 @@ import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type { Context } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
-import { readLegacySettings } from '../common/legacy-settings.ts'
 import { messageOf } from '../common/message-of.ts'
 import { PRIVATE_FILE, PRIVATE_FOLDER, replacePrivateFile } from '../common/private-file.ts'
 import { readTextIfPresent } from '../common/regular-file.ts'
 import { DESKTOP_GLOBAL_MEMORY_MAX_LENGTH, isGlobalMemoryTooLong } from './global-memory-contract.ts'
+import { readLegacySettings } from './legacy-settings.ts'
 
 /** Hosts look for instructions in files of other names, so the memory is told only once. */
 const FILE_NAME = 'MEMORY.md'

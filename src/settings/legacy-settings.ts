@@ -1,7 +1,7 @@
 import path from 'node:path'
-import { isRecord } from './records.ts'
-import { readTextIfPresent } from './regular-file.ts'
-import { parseYaml } from './yaml-document.ts'
+import { isRecord } from '../common/records.ts'
+import { readTextIfPresent } from '../common/regular-file.ts'
+import { parseYaml } from '../common/yaml-document.ts'
 
 /** The host renames its old document once it has taken over what it knows. */
 const DOCUMENTS = ['settings.yaml', 'settings.yaml.imported']
