@@ -60,7 +60,7 @@ test('emphasis beside Chinese text, and nowhere else than asked', () => {
 
 test('the lines of an address and of a letter stay lines', () => {
   const { place } = draw(
-    <Markdown text={'Rossi SRL\nVia **Roma** 1\n\n此致\n**敬礼**\n王小明\n\n- Pago:\n  30 días'} />,
+    <Markdown text={'Rossi SRL<br>\nVia **Roma** 1\n\n此致\n**敬礼**\n王小明\n\n- Pago:\n  30 días'} />,
   )
   expect([...place.querySelectorAll('p, li')].map(({ innerHTML }) => innerHTML)).toEqual([
     'Rossi SRL<br>Via <strong>Roma</strong> 1',

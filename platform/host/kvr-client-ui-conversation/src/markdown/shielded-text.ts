@@ -42,6 +42,8 @@ export function shield(line: string): { text: string; restore: (tokens: Token[])
       return `\ufdd0${formulas.push(whole) - 1}\ufdd1`
     })
   }
+  // Such a line has been ended already.
+  text = text.replace(/(<br\s*\/?>)[\t ]*\n/gi, '$1')
   if (/\*|~~/.test(text)) {
     text = text.replace(EMPHASIS, (whole, _mark, at: number, around: string) => {
       const neighbours = around.charAt(at - 1) + around.charAt(at + whole.length)
