@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import {
   appendFileSync,
-  closeSync,
   existsSync,
   globSync,
   mkdirSync,
@@ -268,7 +267,8 @@ test('a log goes on once its disk is back, and says until then that something wa
   const log = await persistence.create(header('pulled'), [titled(1, 'one')])
   const folder = path.dirname(globSync(path.join(root, '*', 'pulled', 'session.v4.jsonl'))[0]!)
   // What was open on a disk that was pulled out is dead, also after it comes back.
-  closeSync(handles[0]!.fd)
+  await handles[0]!.close()
+  vi.spyOn(handles[0]!, 'close').mockRejectedValue(new Error('EBADF: bad file descriptor, close'))
   renameSync(folder, `${folder}-gone`)
   log.append(titled(2, 'two'))
   expect(await log.flush()).toBe(false)
