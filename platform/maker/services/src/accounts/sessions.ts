@@ -25,7 +25,7 @@ export class Sessions {
 
   open(accountId: string, tenantId?: string): { token: string; session: Session } {
     const now = Date.now()
-    for (const [hash, { expiresAt }] of Object.entries(this.#byHash)) if (expiresAt <= now) delete this.#byHash[hash]
+    for (const [key, { expiresAt }] of Object.entries(this.#byHash)) if (expiresAt <= now) delete this.#byHash[key]
     const token = `vlq-${randomBytes(32).toString('base64url')}`
     const session = { accountId, tenantId, expiresAt: now + this.lifetimeMs }
     this.#byHash[hash('sha256', token)] = session
