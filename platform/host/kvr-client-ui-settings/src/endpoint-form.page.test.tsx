@@ -66,6 +66,7 @@ test('what is wrong is told at its field, and saved all the same only when the u
   await userEvent.fill(address, 'api.example.com')
   await userEvent.type(models, '{Enter}')
   await expect.element(alert).toHaveTextContent('Enter the name of a model. The service offers: b, c')
+  expect([...(models.element() as HTMLInputElement).list!.options].map(({ value }) => value)).toEqual(['b', 'c'])
   expect(page.getByRole('button', { name: 'Save anyway' }).query()).toBeNull()
   await userEvent.type(models, 'a{Enter}')
   await expect.element(alert).toHaveTextContent('The service has no model a. It offers: b, c')

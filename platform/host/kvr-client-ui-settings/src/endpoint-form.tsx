@@ -19,6 +19,7 @@ type Outcome =
   | { state: 'failed'; text: string; field?: FieldName; anyway?: boolean }
 
 const SHOWN_MODELS = 6
+const MODELS_ID = 'kvr-settings-offered-models'
 
 const FIELD_OF: Partial<Record<Finding['kind'], FieldName>> = {
   unreachable: 'address',
@@ -41,6 +42,7 @@ export function EndpointForm({
   const form = useRef<HTMLFormElement>(null)
   const [address, setAddress] = useState(own?.baseUrl ?? '')
   const [outcome, setOutcome] = useState<Outcome>()
+  const [offered, setOffered] = useState<readonly string[]>([])
   const known = !own || isSameServer(address, own.baseUrl)
   const field = (name: FieldName) => form.current!.elements.namedItem(name) as HTMLInputElement
 
@@ -69,6 +71,7 @@ export function EndpointForm({
       if (models && field('models').value === typed) field('models').value = models.join(', ')
       // What was typed meanwhile stays.
       setAddress((now) => (now === address ? baseUrl : now))
+      setOffered(finding?.kind === 'unknown-model' ? finding.offered : [])
       if (finding && !saved) {
         return fail({ field: FIELD_OF[finding.kind], text: textOf(t, finding), anyway: endpoint.models.length > 0 })
       }
@@ -132,7 +135,13 @@ export function EndpointForm({
         hint={t('endpoint.models.hint')}
         defaultValue={own?.models.map((model) => model.id).join(', ')}
         aria-invalid={wrong === 'models'}
+        list={MODELS_ID}
       />
+      <datalist id={MODELS_ID}>
+        {offered.map((model) => (
+          <option key={model} value={model} />
+        ))}
+      </datalist>
       <div className="kvr-settings-actions">
         <Button type="submit" look="primary" busy={busy}>
           {t('save')}
