@@ -37,7 +37,7 @@ export function OfferDialog({ t, offer, added, close }: OfferDialogProps) {
     >
       <form
         id={form}
-        className="velquarin-offer"
+        className="velquarin-form"
         onSubmit={(event) => {
           event.preventDefault()
           const tableUrl = new FormData(event.currentTarget).get('tableUrl')

@@ -52,7 +52,7 @@ export function PublishDialog({ t, bot, bots, close }: PublishDialogProps) {
     >
       <form
         id={form}
-        className="velquarin-offer"
+        className="velquarin-form"
         onSubmit={(event) => {
           event.preventDefault()
           const chosen = new FormData(event.currentTarget)
