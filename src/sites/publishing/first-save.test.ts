@@ -210,7 +210,7 @@ test('an upload goes on where it was broken off, and only in the same folder', a
   expect(await ask('check-service')).toMatch(/^The files of this site are no longer in /)
   writeFiles(root, { 'index.html': 'another\n' })
   expect(await ask('status')).toBe('项目目录已被替换，请重新检查。')
-  renameSync(root, `${root}-other`)
+  rmSync(root, { recursive: true })
   const renamed = `${root}-away`
   register({ root }, { root: renamed })
   expect(await ask('status', { root: renamed })).toMatchObject({ root: renamed, phase: 'repository', name: 'shop' })
@@ -251,6 +251,7 @@ test.each<[string, (backup: string) => void]>([
   renameSync(root, backup)
   age(backup)
   cpSync(backup, root, { recursive: true })
+  rmSync(backup, { recursive: true })
   expect(await ask('status')).toBe('项目目录已被替换，请重新检查。')
   expect(await ask('same-folder')).toMatchObject({ phase: 'repository', name: 'shop' })
   expect(await upload()).toMatchObject({ phase: 'saved' })
