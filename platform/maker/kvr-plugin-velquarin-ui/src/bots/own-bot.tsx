@@ -46,11 +46,7 @@ export function OwnBot({ t, bot, talk, bots, canPublish }: OwnBotProps) {
       <IconButton label={named(t('remove'), name)} onClick={() => setLeaving(true)}>
         <Trash size={16} aria-hidden />
       </IconButton>
-      {refusal && (
-        <small className="velquarin-bot-refusal" role="alert">
-          {t(refusal)}
-        </small>
-      )}
+      {refusal && <small role="alert">{t(refusal)}</small>}
       {isPublishing && <PublishDialog t={t} bot={bot} bots={bots} close={() => setPublishing(false)} />}
       {isLeaving && (
         <ConfirmDialog

@@ -112,11 +112,7 @@ function DrawnTask({ t, task, removed, changed, change, openSession, useSessionS
           onClose={() => setMenu(undefined)}
         />
       )}
-      {refusal && (
-        <small className="velquarin-task-more" role="alert">
-          {t(refusal)}
-        </small>
-      )}
+      {refusal && <small role="alert">{t(refusal)}</small>}
       <div id={history} className="velquarin-task-more" hidden={!isOpen}>
         {isOpen && (
           <TaskRuns t={t} id={id} latest={latest} openSession={openSession} useSessionStatus={useSessionStatus} />
