@@ -53,6 +53,7 @@ export function ServerFee({ t, bought }: { t: Translate; bought: () => void }) {
       <label>
         {t('fee.months')}
         <input
+          data-modal-autofocus
           type="number"
           min={1}
           max={MAX_MONTHS}

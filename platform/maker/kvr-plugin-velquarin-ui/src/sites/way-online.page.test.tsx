@@ -92,14 +92,14 @@ test('a save that fails leaves the site online, and the next click goes on to th
 test('a build that fails opens nothing, leaves the site online, and says so in its line', async () => {
   const { known } = show({ 'publish-status': { task: { state: 'failed' } } })
   await press('Save and publish: Tea', page)
-  await expect.element(page.getByText('Not finished last time')).toBeVisible()
+  await expect.element(page.getByText('Last attempt not finished')).toBeVisible()
   await isOnline()
   expect(dialog.query()).toBeNull()
-  await press('Not finished last time', page)
+  await press('Last attempt not finished', page)
   await expect.element(dialog).toHaveTextContent('Visitors still see what was published last.')
   known['publish-status'] = { task: { state: 'succeeded', commitSha: 'b', startedAt: 2 } }
   await press('Save and publish')
-  await expect.element(page.getByText('Not finished last time')).not.toBeInTheDocument()
+  await expect.element(page.getByText('Last attempt not finished')).not.toBeInTheDocument()
 })
 
 test('what both sides have changed is merged once its plan was read, and then published', async () => {
@@ -130,7 +130,7 @@ test('an agent that waits for an answer is where a save leads, which can then be
   await press('Save and publish: Tea', page)
   await press('Show conversation')
   expect(openSession).toHaveBeenCalledWith('talk')
-  await press('Not finished last time', page)
+  await press('Last attempt not finished', page)
   known.save = () => {
     known.publish = { status: 'published' }
     return save('saved')
@@ -159,7 +159,7 @@ test('once an agent has merged with its user’s answer, the line says that only
   await press('Save and publish: Tea', page)
   await press('Let AI look into it')
   await press('Agree and merge')
-  await expect.element(page.getByText('Not finished last time')).toBeVisible()
+  await expect.element(page.getByText('Last attempt not finished')).toBeVisible()
   known['integration-status'] = { task: { ...merge, saveAgain: true, message: 'Merged, but not saved.' } }
   window.dispatchEvent(new Event('focus'))
   await press('Merged, but not saved.', page)
@@ -203,11 +203,11 @@ test('nothing is saved unasked, and warnings are agreed to once for each state o
   await press('Continue anyway')
   await expect.element(dialog).toHaveTextContent('could not be built')
   await press('Publish what is in the cloud')
-  await expect.element(page.getByText('Not finished last time')).toBeVisible()
+  await expect.element(page.getByText('Last attempt not finished')).toBeVisible()
   expect(dialog.query()).toBeNull()
 
   digest = 'second'
-  await press('Not finished last time', page)
+  await press('Last attempt not finished', page)
   await press('Publish what is in the cloud')
   await expect.element(dialog).toHaveTextContent('No cart')
   expect(asked('save')).toEqual([])
