@@ -11,8 +11,6 @@ export interface CloudSetup {
   phase: 'local' | 'creating' | 'repository' | 'uploading' | 'saved'
   name?: string
   username?: string
-  requested?: boolean
-  joined: boolean
   authorized: boolean
   service?: { active: boolean }
   /** Why the last upload has failed. */

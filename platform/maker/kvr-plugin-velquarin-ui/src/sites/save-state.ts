@@ -7,9 +7,6 @@ export interface SaveTask {
   phase: string
   /** In the host's words, as is that of a merge. */
   message?: string
-  /** All was in the cloud already. */
-  unchanged?: boolean
-  dependenciesPending?: boolean
   diagnosticAvailable?: boolean
   integration?: { token: string; sessionId?: string }
   /** An agent can merge what stands in the way. */

@@ -100,11 +100,12 @@ function SitesPanel({ t, close, work, online }: Props) {
   const items = listing.state === 'ready' ? listing.items : undefined
   useEffect(() => {
     if (!items) return
-    const remember = () => void online.remember(items).catch(() => undefined)
-    remember()
-    // There may have been no network before.
-    window.addEventListener('focus', remember)
-    return () => window.removeEventListener('focus', remember)
+    const remember = (some: readonly LocalSite[]) => void online.remember(some).catch(() => undefined)
+    remember(items)
+    // There may have been no network before. A site without a repository may have got one since this list was read.
+    const lookAgain = () => remember(items.filter(({ git }) => git))
+    window.addEventListener('focus', lookAgain)
+    return () => window.removeEventListener('focus', lookAgain)
   }, [items, online])
 
   const making = new Set(Object.values(notes).map(({ root }) => root))

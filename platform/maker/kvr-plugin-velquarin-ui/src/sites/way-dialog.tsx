@@ -85,10 +85,8 @@ function FailureWords({ t, online, pull, way, failure }: WaysProps & { way: Way;
   // An agent that has begun to merge may wait there for an answer. The user may have deleted it since.
   const sessionId = saves.find(save?.kind === 'merge' ? save.task.sessionId : task?.mergeSessionId)
 
-  const again = {
-    label: unclear ? 'way.look' : next,
-    run: async () => (unclear ? online.follow(site, unclear, true) : online.go(site, next)),
-  } as const
+  const again = { label: next, run: async () => online.go(site, next) } as const
+  const look = { label: 'way.look', run: async () => online.follow(site, unclear!, true) } as const
   const help = {
     label: 'way.help',
     async run() {
@@ -118,6 +116,7 @@ function FailureWords({ t, online, pull, way, failure }: WaysProps & { way: Way;
     },
   } as const
   const stepsOn = () => {
+    if (unclear) return [look, again]
     if (isMerged(save)) return [again]
     if (sessionId) return [showConversation, again]
     if (task?.integrationAvailable) return [merge]

@@ -89,7 +89,7 @@ test('a save that fails leaves the site online, and the next click goes on to th
   expect(asked('publish')).toHaveLength(3)
 })
 
-test('a build that fails opens nothing, leaves the site online, and says so in its line', async () => {
+test('a build that fails, or whose end nobody knows, opens nothing, leaves the site online, and says so in its line', async () => {
   const { known } = show({ 'publish-status': { task: { state: 'failed' } } })
   await press('Save and publish: Tea', page)
   await expect.element(page.getByText('Last attempt not finished')).toBeVisible()
@@ -97,8 +97,14 @@ test('a build that fails opens nothing, leaves the site online, and says so in i
   expect(dialog.query()).toBeNull()
   await press('Last attempt not finished', page)
   await expect.element(dialog).toHaveTextContent('Visitors still see what was published last.')
-  known['publish-status'] = { task: { state: 'succeeded', commitSha: 'b', startedAt: 2 } }
+  known['publish-status'] = { task: { state: 'unknown', message: 'Nobody knows.' } }
   await press('Save and publish')
+  await press('Last attempt not finished', page)
+  await press('Look again')
+  await press('Last attempt not finished', page)
+  await expect.element(dialog).toHaveTextContent('Nobody knows.')
+  known['publish-status'] = { task: { state: 'succeeded', commitSha: 'b', startedAt: 2 } }
+  await press('Publish')
   await expect.element(page.getByText('Last attempt not finished')).not.toBeInTheDocument()
 })
 

@@ -234,7 +234,8 @@ export class WayOnline {
       throw new WayFailure({ words: 'way.notBuilt', next, trouble: 'build' })
     }
     const unclear = targets.filter((_target, at) => ends[at]!.state === 'unknown')
-    if (unclear.length) throw new WayFailure({ words: ends.find(({ state }) => state === 'unknown')!.message, unclear })
+    const { message: words } = ends.find(({ state }) => state === 'unknown') ?? {}
+    if (unclear.length) throw new WayFailure({ words, next, unclear })
     return 'online'
   }
 

@@ -31,7 +31,7 @@ export interface Failure {
   words?: string
   /** What is offered as the next try. */
   next: Aim
-  /** Builds of which it is not clear how they have ended. Another look is offered in place of the next try. */
+  /** Builds of which it is not clear how they have ended. Another look is offered before the next try. */
   unclear?: PublishTarget[]
   /** What an agent can look into. */
   trouble?: SiteRepairContext['operation']
