@@ -36,7 +36,9 @@ export function siteGitFailure(stderr: string, message: string, isKilled = false
 /** What the user is told of a failure, if there is more to say than that it failed. */
 export function localSiteGitFailureHint(cause: unknown): string | undefined {
   if (isDiskFull(cause)) return DISK_FULL
-  if (DISK_GONE_CODES.includes((cause as NodeJS.ErrnoException)?.code ?? '')) return DISK_GONE
+  const { code = '', path: file } = (cause ?? {}) as NodeJS.ErrnoException
+  if (DISK_GONE_CODES.includes(code)) return DISK_GONE
+  if (HELD.includes(code) && file) return fileHeld(file)
   const lock = LOCK_IN_THE_WAY.exec(messageOf(cause))?.[1]
   if (lock) {
     return `另一个 Git 程序正在使用此项目，或意外退出后留下了锁文件。请等它完成后重试；若没有其他程序在使用，请删除：${lock}`
@@ -61,6 +63,9 @@ export function filesInTheWay(files: (string | undefined)[]): string {
 export function fileHeld(file: string): string {
   return `无法更新文件：${file}。它可能正由其他程序打开，或没有写入权限。请关闭相关程序后重试。`
 }
+
+/** By another program, as Windows says, or by whoever may write there. */
+export const HELD = ['EPERM', 'EACCES', 'EBUSY', 'EROFS']
 
 const DISK_FULL = '磁盘空间不足，本次操作未完成；已有文件保持不变。请释放空间后重试。'
 

@@ -17,8 +17,8 @@ export async function keepRefused(run: RunGit, commitSha: string): Promise<void>
   await run(['update-ref', REFUSED + commitSha, commitSha])
 }
 
-/** Says that an agent has made this merge for a save. */
-export async function keepMerged(run: RunGit, commitSha: string): Promise<void> {
+/** Says that the application merges this commit of the cloud, whoever ends that. */
+export async function noteMerged(run: RunGit, commitSha: string): Promise<void> {
   await run(['update-ref', MERGED + commitSha, commitSha])
 }
 
@@ -41,14 +41,18 @@ export async function groundBelowRefused(
 ): Promise<Ground | undefined> {
   const refused = await commitsUnder(run, REFUSED)
   if (!refused.size) return undefined
-  const own = await commitsUnder(run, MERGED)
-  const log = await run(['log', '--walk-reflogs', '--format=%H %gs', `refs/heads/${branch}`])
-  for (const entry of linesOf(log)) if (entry.endsWith(` ${SAVE_NOTE}`)) own.add(entry.split(' ')[0]!)
-  const unsent = linesOf(await run(['rev-list', '--first-parent', head, `^${remote}`]))
-  const others = unsent.findIndex((commit) => !own.has(commit))
-  const saves = others < 0 ? unsent : unsent.slice(0, others)
-  if (!saves.some((commit) => refused.has(commit))) return undefined
-  const base = lineOf(await run(['rev-parse', `${saves.at(-1)}^`]))
+  const log = linesOf(await run(['log', '--walk-reflogs', '--format=%H %gs', `refs/heads/${branch}`]))
+  const merged = await commitsUnder(run, MERGED)
+  const isOwn = (commit: string, other = '') => log.includes(`${commit} ${SAVE_NOTE}`) || merged.has(other)
+  let base = head
+  let isRefused = false
+  for (const entry of linesOf(await run(['rev-list', '--first-parent', '--parents', head, `^${remote}`]))) {
+    const [commit = '', parent = '', other] = entry.split(' ')
+    if (!isOwn(commit, other)) break
+    isRefused ||= refused.has(commit)
+    base = parent
+  }
+  if (!isRefused) return undefined
   if (!(await hasMore(run, `${base}..${head}`, tree))) return undefined
   const parents = linesOf(await run(['merge-base', '--independent', base, remote]))
   const known = parents.includes(remote) ? remote : base

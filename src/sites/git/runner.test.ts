@@ -201,6 +201,8 @@ test('a site on a drive that is gone or full keeps only Git waiting, and its use
   const failures = [siteGitFailure(said, ''), Object.assign(new Error('EIO'), { code: 'EIO' })]
   for (const failure of failures)
     expect(localSiteGitFailureHint(failure)).toMatch(/^项目所在的磁盘或网络文件夹无法读写/)
+  const closed = Object.assign(new Error('EROFS'), { code: 'EROFS', path: '/site/.git/new' })
+  expect(localSiteGitFailureHint(closed)).toMatch(/^无法更新文件：\/site\/.git\/new。/)
   const full = siteGitFailure('error: unable to write file index.html', '')
   expect(localSiteGitFailureHint(full)).toMatch(/^磁盘空间不足/)
 })

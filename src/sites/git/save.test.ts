@@ -22,6 +22,7 @@ import {
 } from '../errors.ts'
 import { makeChangeFolder } from './change-folder.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
+import { noteMerged } from './refused-saves.ts'
 import { runLocalSiteGit } from './runner.ts'
 import { type SiteSaveTransactionContext, saveSiteGit } from './save.ts'
 import { gitIn, lendLogin, testCloud, testCloudSite, testCopy, testGitRuntime, testSave } from './test-git.ts'
@@ -183,7 +184,7 @@ test('a machine that was faster leaves a merge, not a refusal of Git', async () 
 })
 
 test('once a file that the code platform refuses is gone, the save succeeds, and all other history stays', async () => {
-  const { root, remoteUrl, git, commit, save, cloud, cloudHead, publishTheirs, update } = await testSite()
+  const { root, remoteUrl, git, run, commit, save, cloud, cloudHead, publishTheirs, update } = await testSite()
   // By its name, or by what Git calls its content.
   const hook = `#!/bin/sh
 read old new ref
@@ -240,7 +241,7 @@ done\n`
   const theirs = publishTheirs({ 'theirs.html': '' })
   git('fetch', '--quiet')
   git('merge', '--quiet', '--no-edit', theirs)
-  git('update-ref', `refs/vlq-merged/${git('rev-parse', 'HEAD')}`, 'HEAD')
+  await noteMerged(run, theirs)
   rmSync(path.join(root, 'film.mp4'))
   expect((await save()).result).toEqual({ commitSha: theirs, unchanged: true, updated: false })
 

@@ -5,7 +5,7 @@ import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { moveOver, syncFolder } from 'durable-files'
 import { messageOf } from '../../common/message-of.ts'
-import { fileHeld, filesInTheWay } from './failures.ts'
+import { fileHeld, filesInTheWay, HELD } from './failures.ts'
 import { isPresent, statsOf } from './folder-identity.ts'
 import { occupiedPlace } from './ignored-files.ts'
 import { foldersOf, listed, pathsIn } from './listed-paths.ts'
@@ -107,8 +107,6 @@ export async function putMissing(root: string, unpacked: string, files: readonly
   await putInPlace(root, unpacked, missing, async ({ file }) => !(await occupiedPlace(root, file)))
 }
 
-/** Windows says so where another program has the file open. */
-const HELD = ['EPERM', 'EACCES', 'EBUSY']
 /** By a folder in which something is left, or by a file in place of a folder. */
 const OCCUPIED = ['EISDIR', 'ENOTEMPTY', 'EEXIST', 'ENOTDIR']
 
