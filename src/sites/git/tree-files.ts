@@ -70,20 +70,21 @@ export async function unpack(run: RunGit, tree: string, files: readonly string[]
   )
 }
 
-/**
- * Removes what `to` lacks, and moves the rest from the folder in which it was unpacked to its place. `mayChange` is asked
- * about each file right before, as its user may go on meanwhile.
- */
-export async function putInPlace(
-  root: string,
-  unpacked: string,
-  changes: readonly Change[],
-  mayChange: (change: Change) => Promise<boolean> = async () => true,
-): Promise<void> {
+interface Placing {
+  root: string
+  /** The folder in which all of them were unpacked. */
+  unpacked: string
+  changes: readonly Change[]
+  /** Is asked about each file right before, as its user may go on meanwhile. */
+  mayChange?: (change: Change) => Promise<boolean>
+}
+
+/** Removes what `to` lacks, and moves the rest to its place. */
+export async function putInPlace({ root, unpacked, changes, mayChange }: Placing): Promise<void> {
   const putEach = async (isInTo: boolean, put: (file: string) => Promise<void>) => {
     const wanted = changes.filter((change) => change.isInTo === isInTo)
     await forEachFile(wanted, async (change) => {
-      if (!(await mayChange(change))) return
+      if (mayChange && !(await mayChange(change))) return
       await put(change.file).catch((error) => {
         if (HELD.includes(error.code)) refuse(fileHeld(change.file))
         if (OCCUPIED.includes(error.code)) refuse(filesInTheWay([change.file]))
@@ -103,8 +104,9 @@ export async function putInPlace(
 
 /** Moves those of these files to their places where nothing is, not even a link in place of a folder: it may lead anywhere. */
 export async function putMissing(root: string, unpacked: string, files: readonly string[]): Promise<void> {
-  const missing = files.map((file) => ({ file, isInFrom: false, isInTo: true }))
-  await putInPlace(root, unpacked, missing, async ({ file }) => !(await occupiedPlace(root, file)))
+  const changes = files.map((file) => ({ file, isInFrom: false, isInTo: true }))
+  const mayChange = async ({ file }: Change) => !(await occupiedPlace(root, file))
+  await putInPlace({ root, unpacked, changes, mayChange })
 }
 
 /** By a folder in which something is left, or by a file in place of a folder. */

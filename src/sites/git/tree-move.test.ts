@@ -254,7 +254,7 @@ test('names that are one to the disk take each other’s place, and stop no pull
   const root = testFolder({ README: 'first\n', 'next/readme': 'second\n' })
   const readme = { file: 'readme', isInFrom: true, isInTo: true }
   // Such a disk finds the file that came aside by either name, until it is moved.
-  await putInPlace(root, path.join(root, 'next'), [readme, readme, readme])
+  await putInPlace({ root, unpacked: path.join(root, 'next'), changes: [readme, readme, readme] })
   expect(readFileSync(path.join(root, 'readme'), 'utf8')).toBe('second\n')
 })
 

@@ -61,17 +61,18 @@ export async function moveToTree(workTree: WorkTree, trees: Trees, settle: () =>
     const changes = await changesBetween(run, trees)
     const unpacked = path.join(folder.path, 'next')
     await unpack(run, trees.to, filesOf(changes, 'isInTo'), unpacked)
-    await assertNothingInTheWay({ root, gitDir, run }, trees, changes, path.join(folder.path, 'index'))
+    const indexFile = path.join(folder.path, 'index')
+    await assertNothingInTheWay({ root, gitDir, run }, { trees, changes, indexFile })
     const forget = await noteMove(gitDir, trees)
     try {
-      await putInPlace(root, unpacked, changes)
+      await putInPlace({ root, unpacked, changes })
       await run(['read-tree', '-i', '-m', trees.from, trees.to])
       await run(['update-index', '--refresh'], { mayDiffer: true })
       await settle()
     } catch (failure) {
       // Git may still be at work there.
       if (failure instanceof LocalSiteGitProcessActiveError) throw failure
-      await takeBack({ root, gitDir, run }, trees, folder)
+      await takeBack({ root, gitDir, run }, folder, trees)
         .then(forget)
         .catch(() => undefined)
       throw failure
@@ -86,7 +87,7 @@ export async function moveBack(workTree: WorkTree, trees: Trees, unsettle: () =>
   await duringChange(gitDir, async (folder) => {
     const forget = await noteMove(gitDir, trees)
     await unsettle()
-    await takeBack(withoutHooks(workTree, folder), trees, folder)
+    await takeBack(withoutHooks(workTree, folder), folder, trees)
     await forget()
   })
 }
@@ -178,7 +179,7 @@ async function takeBackNoted(workTree: WorkTree, note: Note, folder: SiteChangeF
   if (noted === undefined) return
   // Nothing where a pull has not got as far as that.
   const to = commitIn(await run(['rev-parse', '--verify', '--quiet', `${noted}^{tree}`], { mayDiffer: true }))
-  if (to) await takeBack(withoutHooks(workTree, folder), { from, to }, folder, !isWhole)
+  if (to) await takeBack(withoutHooks(workTree, folder), folder, { from, to, mayBeHalf: !isWhole })
 }
 
 async function forgetMove(gitDir: string): Promise<void> {
@@ -189,9 +190,8 @@ async function forgetMove(gitDir: string): Promise<void> {
 /** Each file that the move has brought or removed is as before. All others are the user's, and stay. */
 async function takeBack(
   { root, gitDir, run }: WorkTree,
-  { from, to }: Trees,
   folder: SiteChangeFolder,
-  mayBeHalf = false,
+  { from, to, mayBeHalf = false }: Trees & { mayBeHalf?: boolean },
 ): Promise<void> {
   // The branch, or a merge, only says so once all was in place. A Git that has failed may still have done that.
   const isSettled =
@@ -202,14 +202,15 @@ async function takeBack(
   const former = path.join(folder.path, 'former')
   await unpack(run, to, filesOf(changes, 'isInFrom'), moved)
   await unpack(run, from, filesOf(changes, 'isInTo'), former)
-  await putInPlace(root, former, changes, async ({ file, isInFrom }) => {
+  const mayChange = async ({ file, isInFrom }: Change) => {
     const place = await occupiedPlace(root, file)
     if (!place) return !isInFrom || mayBeHalf
-    const places = [path.join(root, file), path.join(moved, file)] as const
-    return (
-      isInFrom && place === file && ((await isSameFile(...places)) || (mayBeHalf && (await isBeginning(...places))))
-    )
-  })
+    if (!isInFrom || place !== file) return false
+    const found = path.join(root, file)
+    const brought = path.join(moved, file)
+    return (await isSameFile(found, brought)) || (mayBeHalf && (await isBeginning(found, brought)))
+  }
+  await putInPlace({ root, unpacked: former, changes, mayChange })
   // What one side has deleted and the other changed may be as before, and still count as a conflict.
   const conflicts = pathsIn(await run(['ls-files', '--unmerged', '-z'])).map((entry) => entry.replace(/^.*?\t/s, ''))
   const files = [...changes.map(({ file }) => file), ...conflicts]
@@ -222,9 +223,7 @@ async function takeBack(
 /** Refuses what Git itself would refuse, and to write over files that it ignores. */
 async function assertNothingInTheWay(
   { root, gitDir, run }: WorkTree,
-  { from, to }: Trees,
-  changes: readonly Change[],
-  indexFile: string,
+  { trees: { from, to }, changes, indexFile }: { trees: Trees; changes: readonly Change[]; indexFile: string },
 ): Promise<void> {
   const added = changes.filter(({ isInFrom }) => !isInFrom)
   await assertKeepsIgnored(root, run, filesOf(added, 'isInTo'))
