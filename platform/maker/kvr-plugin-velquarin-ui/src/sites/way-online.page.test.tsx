@@ -226,7 +226,7 @@ test('what was answered once is kept for the next try, and a build that is under
   places.set({})
   await press('Publish: Tea', page)
   await dialog.getByLabelText('In mainland China').click()
-  await dialog.getByLabelText('Domain of the website').fill('tea.example')
+  await dialog.getByLabelText('Domain of the website').fill('https://tea.example/')
   await press('Save and publish')
   await expect.element(dialog).toHaveTextContent('No network.')
   await isOnline()
@@ -234,6 +234,7 @@ test('what was answered once is kept for the next try, and a build that is under
   await press('Save and publish')
   await expect.element(page.getByText(/^Published here/)).toBeInTheDocument()
   expect(asked('publish').map(({ target }) => target)).toEqual(['US', 'CN', 'US', 'US', 'CN'])
+  expect(asked('save')[0]).toMatchObject({ domain: 'tea.example' })
 })
 
 const state = { phase: 'repository', username: 'mei', name: 'tea', authorized: false, service: { active: true } }
