@@ -10,7 +10,7 @@ import { duringChange } from './change-folder.ts'
 import { missingIdentity, settingIn } from './config.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
 import { folderIdentity, isPresent } from './folder-identity.ts'
-import { pathsIn } from './listed-paths.ts'
+import { listed, pathsIn } from './listed-paths.ts'
 import { refuse } from './refuse.ts'
 import { keepRefused, withFileNames } from './refused-saves.ts'
 import { LONGEST_PAUSE_MS, runLocalSiteGit } from './runner.ts'
@@ -272,8 +272,7 @@ async function takeBack({ root, branch, receipt, persist }: LocalSiteUploadInput
   const changed = pathsIn(await git.run(['diff', '--name-only', '-z', '--no-ext-diff', '--no-textconv']))
   for (const file of bootstrapFiles) if (!changed.includes(file)) await rm(path.join(root, file), { force: true })
   if (adoptedGit) {
-    const stdin = bootstrapFiles.map((file) => `${file}\0`).join('')
-    await git.run(['update-index', '--force-remove', '-z', '--stdin'], { stdin })
+    await git.run(['update-index', '--force-remove', '-z', '--stdin'], { stdin: listed(bootstrapFiles) })
   }
   await git.run(['update-ref', ...(baseSha ? [refOf(branch), baseSha] : ['-d', refOf(branch)]), commitSha])
   delete receipt.commitSha

@@ -133,9 +133,6 @@ const CONFLICT = /^(?:DD|AU|UD|UA|DU|AA|UU) /
 
 type Git = ReturnType<typeof gitIn>
 
-/** They may have come with somebody else's project, and a look runs nothing. */
-const NO_HOOKS = ['-c', 'core.hooksPath=/dev/null']
-
 /** Git in one folder: `read` for what it holds, `reach` for what the cloud holds. Neither shows a window. */
 function gitIn(runtime: LocalSiteGitRuntime, root: string) {
   const inRoot = ['-C', root]
@@ -143,7 +140,7 @@ function gitIn(runtime: LocalSiteGitRuntime, root: string) {
     read: (args: string[]) =>
       runLocalSiteGit(runtime, [...inRoot, ...args], root, { interactive: false, requireCompleteOutput: true }),
     reach: (args: string[], options: { requireCompleteOutput?: boolean } = {}) =>
-      runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, ...NO_HOOKS, ...inRoot, ...args], root, {
+      runLocalSiteGit(runtime, [...SITE_GIT_CREDENTIAL_ARGS, ...inRoot, ...args], root, {
         interactive: false,
         ...options,
       }),

@@ -56,13 +56,13 @@ export async function workTreeOf(run: RunGit): Promise<WorkTree> {
  * branch, or by a merge. Whatever fails, all is as before, be it that the next one to look takes it back.
  */
 export async function moveToTree(workTree: WorkTree, trees: Trees, settle: () => Promise<void>): Promise<void> {
-  await duringChange(workTree.gitDir, async (folder) => {
-    const { root, gitDir, run } = withoutHooks(workTree, folder)
+  const { root, gitDir, run } = workTree
+  await duringChange(gitDir, async (folder) => {
     const changes = await changesBetween(run, trees)
     const unpacked = path.join(folder.path, 'next')
     await unpack(run, trees.to, filesOf(changes, 'isInTo'), unpacked)
     const indexFile = path.join(folder.path, 'index')
-    await assertNothingInTheWay({ root, gitDir, run }, { trees, changes, indexFile })
+    await assertNothingInTheWay(workTree, { trees, changes, indexFile })
     const forget = await noteMove(gitDir, trees)
     try {
       await putInPlace({ root, unpacked, changes })
@@ -72,7 +72,7 @@ export async function moveToTree(workTree: WorkTree, trees: Trees, settle: () =>
     } catch (failure) {
       // Git may still be at work there.
       if (failure instanceof LocalSiteGitProcessActiveError) throw failure
-      await takeBack({ root, gitDir, run }, folder, trees)
+      await takeBack(workTree, folder, trees)
         .then(forget)
         .catch(() => undefined)
       throw failure
@@ -87,7 +87,7 @@ export async function moveBack(workTree: WorkTree, trees: Trees, unsettle: () =>
   await duringChange(gitDir, async (folder) => {
     const forget = await noteMove(gitDir, trees)
     await unsettle()
-    await takeBack(withoutHooks(workTree, folder), folder, trees)
+    await takeBack(workTree, folder, trees)
     await forget()
   })
 }
@@ -179,7 +179,7 @@ async function takeBackNoted(workTree: WorkTree, note: Note, folder: SiteChangeF
   if (noted === undefined) return
   // Nothing where a pull has not got as far as that.
   const to = commitIn(await run(['rev-parse', '--verify', '--quiet', `${noted}^{tree}`], { mayDiffer: true }))
-  if (to) await takeBack(withoutHooks(workTree, folder), folder, { from, to, mayBeHalf: !isWhole })
+  if (to) await takeBack(workTree, folder, { from, to, mayBeHalf: !isWhole })
 }
 
 async function forgetMove(gitDir: string): Promise<void> {
@@ -245,9 +245,4 @@ async function assertNothingInTheWay(
 
 function filesOf(changes: readonly Change[], side: 'isInFrom' | 'isInTo'): string[] {
   return changes.filter((change) => change[side]).map(({ file }) => file)
-}
-
-/** They would hear of steps that are none of the user's. */
-function withoutHooks({ root, gitDir, run }: WorkTree, { hooks }: SiteChangeFolder): WorkTree {
-  return { root, gitDir, run: (args, options) => run(['-c', `core.hooksPath=${hooks}`, ...args], options) }
 }

@@ -4,7 +4,7 @@ import { duringChange } from './change-folder.ts'
 import { configFlag, INTO_ONE_PACK } from './config.ts'
 import { NO_SUBMODULES } from './failures.ts'
 import { isPresent } from './folder-identity.ts'
-import { foldersOf, pathsIn } from './listed-paths.ts'
+import { foldersOf, listed, pathsIn } from './listed-paths.ts'
 import { refuse } from './refuse.ts'
 import { copyTimes } from './save-repository.ts'
 import type { CloudGit } from './upload-runner.ts'
@@ -55,7 +55,7 @@ export async function adoptedUploadTree(
     const isFree = (file: string) => ![file, ...foldersOf(file)].some((place) => local.has(place)) && !folders.has(file)
     const ofCloud = cloudHead ? pathsIn(await run(['ls-tree', '-r', '-z', cloudHead])) : []
     const added = ofCloud.filter((entry) => isFree(placeOf(fileOf(entry))))
-    await onScratch(['update-index', '-z', '--index-info'], added.map((entry) => `${entry}\0`).join(''))
+    await onScratch(['update-index', '-z', '--index-info'], listed(added))
     return { tree: (await onScratch(['write-tree'])).trim(), bootstrapFiles: added.map(fileOf) }
   })
 }
