@@ -4,6 +4,7 @@ import path from 'node:path'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 import type {} from '@kestrove-ai/kvr-subprocess'
 import type { Context } from '@kestrove-ai/ravlin'
+import { moveOver } from 'durable-files'
 import { lendFolderDialog } from './folder-dialog.ts'
 import { offerGit } from './git.ts'
 
@@ -58,5 +59,8 @@ async function nodeFolder(folder: string): Promise<string> {
 /** Only administrators link files on Windows. A copy that is there may be running, and then can't be replaced. */
 async function copyProgram(from: string, to: string): Promise<void> {
   const [wanted, found] = await Promise.all([stat(from), stat(to).catch(() => undefined)])
-  if (found?.size !== wanted.size) await copyFile(from, to)
+  if (found?.size === wanted.size) return
+  // Windows gives a copy its whole size before its content, and this process may die in between.
+  await copyFile(from, `${to}.new`)
+  await moveOver(`${to}.new`, to)
 }
