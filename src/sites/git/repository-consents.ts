@@ -1,36 +1,31 @@
 import { createHash } from 'node:crypto'
 import path from 'node:path'
 import { legible } from '@kestrove-ai/kvr-api-remotes'
-import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
 import type { Permission } from '@kestrove-ai/kvr-tools'
 import type { MessageBoxOptions } from 'desktop-webview'
 import { z } from 'zod'
+import { KeptFile } from '../../common/kept-file.ts'
 import type { DesktopLocale } from '../../common/native-texts.ts'
-import { replacePrivateFile } from '../../common/private-file.ts'
-import { parseJson } from '../../common/records.ts'
-import { readTextIfPresent } from '../../common/regular-file.ts'
 import type { RepositoryConsent } from '../site.ts'
 import { FOREIGN } from './trust.ts'
 
 /** By folder: a digest of every setting that its user has agreed to, as some hold passwords. */
 const Given = z.record(z.string(), z.array(z.string()))
 
-type Given = z.infer<typeof Given>
-
 /** Asks the user about repositories that have come from others, and keeps each yes in `file`, where no tool writes. */
 export class RepositoryConsents implements RepositoryConsent {
-  readonly #file: string
+  readonly #given: KeptFile<z.infer<typeof Given>>
   readonly #ask: (folder: string, settings: readonly string[]) => Promise<boolean>
   /** By the question: whoever asks the same meanwhile gets the same answer. */
   readonly #asking = new Map<string, Promise<boolean>>()
 
   constructor(file: string, ask: (folder: string, settings: readonly string[]) => Promise<boolean>) {
-    this.#file = file
+    this.#given = new KeptFile(file, Given, {})
     this.#ask = ask
   }
 
   async has(folder: string, settings: readonly string[]): Promise<boolean> {
-    const given = (await this.#read())[folder]
+    const given = (await this.#given.read())[folder]
     return settings.every((setting) => given?.includes(digestOf(setting)))
   }
 
@@ -42,20 +37,13 @@ export class RepositoryConsents implements RepositoryConsent {
   }
 
   async give(folder: string, settings: readonly string[]): Promise<void> {
-    await withFileLock(this.#file, async () => {
-      const given = { ...(await this.#read()), [folder]: settings.map(digestOf) }
-      await replacePrivateFile(this.#file, `${JSON.stringify(given, null, 2)}\n`)
-    })
+    await this.#given.change((given) => ({ ...given, [folder]: settings.map(digestOf) }))
   }
 
   async #decide(folder: string, settings: readonly string[]): Promise<boolean> {
     const isGiven = await this.#ask(folder, settings)
     if (isGiven) await this.give(folder, settings)
     return isGiven
-  }
-
-  async #read(): Promise<Given> {
-    return Given.safeParse(parseJson((await readTextIfPresent(this.#file)) ?? '')).data ?? {}
   }
 }
 

@@ -1,8 +1,6 @@
 import path from 'node:path'
-import { withFileLock } from '@kestrove-ai/kvr-atomic-write'
-import { replacePrivateFile } from '../../../common/private-file.ts'
-import { isTextList, parseJson } from '../../../common/records.ts'
-import { readTextIfPresent } from '../../../common/regular-file.ts'
+import { z } from 'zod'
+import { KeptFile } from '../../../common/kept-file.ts'
 import { rootKeyOf } from '../../paths.ts'
 
 /** The oldest are forgotten: they have long been complete. */
@@ -13,25 +11,18 @@ const MOST = 1000
  * lacks is made by its own script.
  */
 export class MadeProjects {
-  readonly #file: string
+  readonly #roots: KeptFile<string[]>
 
   constructor(home: string) {
-    this.#file = path.join(home, 'site-projects.json')
+    this.#roots = new KeptFile(path.join(home, 'site-projects.json'), z.array(z.string()), [])
   }
 
   async add(root: string): Promise<void> {
-    await withFileLock(this.#file, async () => {
-      const others = (await this.#read()).filter((known) => known !== rootKeyOf(root))
-      await replacePrivateFile(this.#file, `${JSON.stringify([rootKeyOf(root), ...others].slice(0, MOST))}\n`)
-    })
+    const key = rootKeyOf(root)
+    await this.#roots.change((known) => [key, ...known.filter((other) => other !== key)].slice(0, MOST))
   }
 
   async has(root: string): Promise<boolean> {
-    return (await this.#read()).includes(rootKeyOf(root))
-  }
-
-  async #read(): Promise<string[]> {
-    const known = parseJson((await readTextIfPresent(this.#file)) ?? '')
-    return isTextList(known) ? known : []
+    return (await this.#roots.read()).includes(rootKeyOf(root))
   }
 }
