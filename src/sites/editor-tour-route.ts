@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
@@ -54,5 +54,5 @@ function parseWish(value: unknown): Wish | undefined {
 }
 
 function markerOf(account: string): string {
-  return path.join(resolveKvrHome(), 'editor-tour', `${createHash('sha256').update(account).digest('hex')}.done`)
+  return path.join(resolveKvrHome(), 'editor-tour', `${hash('sha256', account)}.done`)
 }

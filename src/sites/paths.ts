@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import path from 'node:path'
 
 /** Absolute by the rules of `platform`: on Windows with its drive or server, so that it names one place for good. */
@@ -10,7 +10,7 @@ export function isAbsoluteHostPath(value: string, platform: NodeJS.Platform = pr
 /** The id that a site in this folder has, on every start. */
 export function siteId(root: string, platform: NodeJS.Platform = process.platform): string {
   const normalized = platform === 'win32' ? foldCase(path.win32.normalize(root)) : path.posix.normalize(root)
-  return createHash('sha256').update(normalized).digest('hex').slice(0, 20)
+  return hash('sha256', normalized).slice(0, 20)
 }
 
 /** The name of a site. */

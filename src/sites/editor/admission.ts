@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { lstat, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
@@ -91,7 +91,7 @@ export async function inspectEditorUpdate(root: string, update: SiteEditorUpdate
     ...declaration,
     nextManifest,
     patches,
-    fingerprint: createHash('sha256').update(JSON.stringify(inputs)).digest('hex'),
+    fingerprint: hash('sha256', JSON.stringify(inputs)),
   }
 }
 

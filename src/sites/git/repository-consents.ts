@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import path from 'node:path'
 import { legible } from '@kestrove-ai/kvr-api-remotes'
 import type { Permission } from '@kestrove-ai/kvr-tools'
@@ -26,7 +26,7 @@ export class RepositoryConsents implements RepositoryConsent {
 
   async has(folder: string, settings: readonly string[]): Promise<boolean> {
     const given = (await this.#given.read())[folder]
-    return settings.every((setting) => given?.includes(digestOf(setting)))
+    return settings.every((setting) => given?.includes(hash('sha256', setting)))
   }
 
   async ask(folder: string, settings: readonly string[]): Promise<boolean> {
@@ -37,7 +37,7 @@ export class RepositoryConsents implements RepositoryConsent {
   }
 
   async give(folder: string, settings: readonly string[]): Promise<void> {
-    await this.#given.change((given) => ({ ...given, [folder]: settings.map(digestOf) }))
+    await this.#given.change((given) => ({ ...given, [folder]: settings.map((setting) => hash('sha256', setting)) }))
   }
 
   async #decide(folder: string, settings: readonly string[]): Promise<boolean> {
@@ -45,10 +45,6 @@ export class RepositoryConsents implements RepositoryConsent {
     if (isGiven) await this.give(folder, settings)
     return isGiven
   }
-}
-
-function digestOf(setting: string): string {
-  return createHash('sha256').update(setting).digest('hex')
 }
 
 const TEXTS = {

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { satisfies, subset, validRange } from 'semver'
@@ -113,7 +113,7 @@ async function readPackageJson(
     const text = await readFile(file, 'utf8')
     const manifest: unknown = JSON.parse(text)
     if (!isRecord(manifest)) return 'invalid-package-json'
-    return { manifest, digest: createHash('sha256').update(text).digest('hex') }
+    return { manifest, digest: hash('sha256', text) }
   } catch (error) {
     return isMissing(error) ? 'missing-package-json' : 'invalid-package-json'
   }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { VelquarinSiteGitClient } from 'kvr-plugin-velquarin-provider'
 import { isRecord } from '../../common/records.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from '../git/credentials.ts'
@@ -38,9 +38,7 @@ export async function checkSitePublication(
   await haveCommit(runtime, { root, commit: commitSha, remoteUrl })
   const config = await readSiteConfig(runtime, root, commitSha).catch(() => undefined)
   const issues = [...domainIssues(config), ...(await featureIssues(workbench, config?.features))]
-  const confirmation = createHash('sha256')
-    .update(JSON.stringify([root, commitSha, issues]))
-    .digest('hex')
+  const confirmation = hash('sha256', JSON.stringify([root, commitSha, issues]))
   return { root, commitSha, issues, confirmation }
 }
 

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { lstat, mkdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
@@ -71,7 +71,7 @@ const NO_CONFIG = {
 }
 
 function versionOf(text: string): string {
-  return createHash('sha256').update(text).digest('hex')
+  return hash('sha256', text)
 }
 
 function checkedDomain(domain: string): string {

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { messageOf } from '../../common/message-of.ts'
 import {
@@ -69,7 +69,7 @@ export async function maintainSite(wish: SiteGitWishOf<'maintain'>, call: SiteGi
 export function cloudSiteSlug({ repoName, repoUrl, name, siteId }: CloudSite): string {
   if (repoName !== undefined && isSafeSiteDirectoryName(repoName)) return repoName
   const slug = repositoryDirectoryName(repoUrl) ?? siteDirectorySlug(name) ?? siteDirectorySlug(siteId)
-  return slug ?? `site-${createHash('sha256').update(siteId).digest('hex').slice(0, 12)}`
+  return slug ?? `site-${hash('sha256', siteId).slice(0, 12)}`
 }
 
 async function bringHere(download: Download, provider: SiteGitProvider): Promise<object> {

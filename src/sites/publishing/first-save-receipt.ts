@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolderSync } from 'durable-files'
@@ -63,7 +63,7 @@ export type SiteCloudSetupReceipt = z.output<typeof Receipt>
 const Stored = Receipt.extend({ tenantId: z.string().optional() }).transform(({ tenantId, ...receipt }) => {
   if (receipt.repository) return withoutCreation(receipt)
   const isOlder = receipt.phase === 'creating' && !receipt.creationScope && tenantId !== undefined
-  return isOlder ? { ...receipt, creationScope: hashOf(tenantId) } : receipt
+  return isOlder ? { ...receipt, creationScope: hash('sha256', tenantId) } : receipt
 })
 
 /** One file for each project. They outlast the application, so that no project ever gets a second repository. */
@@ -75,7 +75,7 @@ export class SiteCloudReceipts {
   }
 
   key(root: string, platform = process.platform): string {
-    return hashOf(platform === 'win32' ? root.toLowerCase() : root)
+    return hash('sha256', platform === 'win32' ? root.toLowerCase() : root)
   }
 
   async read(root: string): Promise<SiteCloudSetupReceipt | undefined> {
@@ -146,8 +146,4 @@ export class SiteCloudReceipts {
 export function withoutCreation(receipt: SiteCloudSetupReceipt): SiteCloudSetupReceipt {
   const { before: _before, creationScope: _scope, creationStartedAt: _startedAt, ...others } = receipt
   return { ...others, phase: 'repository' }
-}
-
-export function hashOf(text: string): string {
-  return createHash('sha256').update(text).digest('hex')
 }

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { realpath } from 'node:fs/promises'
 import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import {
@@ -20,7 +21,7 @@ import type { LocalSitesService } from '../projects/local-sites.ts'
 import type { SiteOwnership, SiteOwnershipScope } from '../sign-in.ts'
 import type { LocalSite, LocalSiteGitRuntime } from '../site.ts'
 import { gitRuntimeOf } from './call.ts'
-import { hashOf, SiteCloudReceipts, type SiteCloudSetupReceipt, withoutCreation } from './first-save-receipt.ts'
+import { SiteCloudReceipts, type SiteCloudSetupReceipt, withoutCreation } from './first-save-receipt.ts'
 import { findCreated, findUploaded, idOf, repositoryNameOf, validateRepository } from './new-repository.ts'
 import { assertReachable } from './reachable-repository.ts'
 
@@ -248,7 +249,7 @@ export class SiteCloudSetupService {
       name,
       description,
       phase: 'creating',
-      creationScope: hashOf(scope.session.tenantId),
+      creationScope: hash('sha256', scope.session.tenantId),
       creationStartedAt: Date.now(),
       before: sites.map(idOf),
     }

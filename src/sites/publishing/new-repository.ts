@@ -1,9 +1,10 @@
+import { hash } from 'node:crypto'
 import path from 'node:path'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { refuse } from '../git/refuse.ts'
 import { BRANCH_PATTERN } from '../projects/wishes.ts'
 import type { SiteOwnershipScope } from '../sign-in.ts'
-import { hashOf, type SiteCloudSetupReceipt } from './first-save-receipt.ts'
+import type { SiteCloudSetupReceipt } from './first-save-receipt.ts'
 import { isPlainRepositoryUrl } from './reachable-repository.ts'
 
 /** No request is still on its way after this time. */
@@ -16,7 +17,7 @@ export function findCreated(
   { session }: SiteOwnershipScope,
 ): CloudSite | undefined {
   const found = sites.filter((site) => !before.includes(idOf(site)) && repositoryNameOf(site) === name)
-  const isHere = creationScope === hashOf(session.tenantId)
+  const isHere = creationScope === hash('sha256', session.tenantId)
   if (isHere && found.length === 1) return found[0]
   // The application was ended before it could ask.
   if (isHere && !found.length && Date.now() - creationStartedAt > CREATION_LOST_MS) return undefined

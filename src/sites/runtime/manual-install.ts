@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { lstat, readFile, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
@@ -98,7 +98,7 @@ function pnpmFolder(snapshot: string, platform = process.platform): string {
     .replace(/\)$/, '')
     .replace(/\)\(|[()]/g, '_')
   if (name.length <= longest && name === name.toLowerCase()) return name
-  const digest = createHash('sha256').update(name).digest('hex').slice(0, 32)
+  const digest = hash('sha256', name).slice(0, 32)
   return `${name.slice(0, longest - 33)}_${digest}`
 }
 

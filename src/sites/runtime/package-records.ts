@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { z } from 'zod'
@@ -32,7 +32,7 @@ export class SiteDependencyState {
 
   path(root: string, platform = process.platform): string {
     const key = platform === 'win32' ? root.toLowerCase() : root
-    return path.join(this.#directory, `${createHash('sha256').update(key).digest('hex')}.json`)
+    return path.join(this.#directory, `${hash('sha256', key)}.json`)
   }
 
   async read(root: string): Promise<DependencyRecord | undefined> {

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { z } from 'zod'
@@ -87,6 +87,6 @@ async function read<Note>(
 }
 
 function fileOf({ home, root }: Project, folder: string): string {
-  const key = createHash('sha256').update(rootKeyOf(root)).digest('hex')
+  const key = hash('sha256', rootKeyOf(root))
   return path.join(home, folder, `${key}.json`)
 }

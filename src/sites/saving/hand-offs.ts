@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { refuse } from '../git/refuse.ts'
 import type { SiteOwnership, SiteOwnershipScope } from '../sign-in.ts'
 import type { SessionPrompter } from './prompter.ts'
@@ -32,9 +32,7 @@ export class SiteHandOffs {
           signal: owner.signal,
         })
       if (requestId === undefined) return await deliver()
-      const fingerprint = createHash('sha256')
-        .update(JSON.stringify([root, sessionId, prompt]))
-        .digest('hex')
+      const fingerprint = hash('sha256', JSON.stringify([root, sessionId, prompt]))
       const known = this.#receipts.get(requestId)
       if (known) {
         known.owner.assertCurrent()
