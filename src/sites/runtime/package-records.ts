@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { WriteQueue } from 'durable-files'
 import { z } from 'zod'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '../../common/private-file.ts'
 import { DependencySyncError } from '../errors.ts'
@@ -23,8 +24,8 @@ type DependencyRecord = z.infer<typeof DependencyRecord>
 /** Remembers for each project whether its packages are those that its files ask for. */
 export class SiteDependencyState {
   readonly #directory: string
-  /** The last operation of each record. */
-  readonly #queues = new Map<string, Promise<unknown>>()
+  /** By record. */
+  readonly #queues = new Map<string, WriteQueue>()
 
   constructor(directory: string) {
     this.#directory = directory
@@ -93,16 +94,8 @@ export class SiteDependencyState {
   /** Runs after all that was begun for the same record, however that ends. */
   async mutate<T>(root: string, operation: () => Promise<T>): Promise<T> {
     const key = this.path(root)
-    const previous = this.#queues.get(key)
-    const current = (async () => {
-      await previous?.catch(() => undefined)
-      return await operation()
-    })()
-    this.#queues.set(key, current)
-    try {
-      return await current
-    } finally {
-      if (this.#queues.get(key) === current) this.#queues.delete(key)
-    }
+    const queue = this.#queues.get(key) ?? new WriteQueue()
+    this.#queues.set(key, queue)
+    return await queue.run(operation)
   }
 }

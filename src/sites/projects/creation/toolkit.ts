@@ -2,7 +2,7 @@ import { hash, randomUUID } from 'node:crypto'
 import { constants, copyFile, link, lstat, mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { SubprocessService } from '@kestrove-ai/kvr-subprocess'
-import { moveOver } from 'durable-files'
+import { moveOver, WriteQueue } from 'durable-files'
 import type { AuthSnapshot, InstalledSiteToolkit, SiteToolkit } from 'kvr-plugin-velquarin-provider'
 import {
   DEFAULT_SITE_PROJECT_SETTINGS,
@@ -58,8 +58,8 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
   readonly #npm: DesktopNpmRuntime
   readonly #subprocess: SubprocessService
   readonly #currentAuth: () => AuthSnapshot | undefined
-  /** The last work on each project's packages and styles. */
-  readonly #operations = new Map<string, Promise<void>>()
+  /** What is done to each project's packages and styles. */
+  readonly #operations = new Map<string, WriteQueue>()
 
   constructor(
     toolkit: SiteToolkit,
@@ -152,17 +152,9 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
 
   /** Runs after all that was begun for the same project, however that ends. */
   async #alone(root: string, work: () => Promise<void>): Promise<void> {
-    const previous = this.#operations.get(root)
-    const current = (async () => {
-      await previous?.catch(() => undefined)
-      await work()
-    })()
-    this.#operations.set(root, current)
-    try {
-      await current
-    } finally {
-      if (this.#operations.get(root) === current) this.#operations.delete(root)
-    }
+    const queue = this.#operations.get(root) ?? new WriteQueue()
+    this.#operations.set(root, queue)
+    await queue.run(work)
   }
 
   async #runScaffold(
