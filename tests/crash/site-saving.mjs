@@ -185,7 +185,7 @@ export const siteSavingScenarios = {
   },
   'site after a pull that died': {
     async setup(home) {
-      const { noteMove } = await load('src/sites/git/tree-move.ts')
+      const { noteMove } = await load('src/sites/git/work-tree/tree-move.ts')
       siteSavingScenarios['site brought up to date'].setup(home)
       const { root } = places(home)
       git(root, 'fetch', '--quiet')

@@ -4,7 +4,7 @@ import { rootKeyOf } from '../paths.ts'
 import type { LocalSiteGitRuntime } from '../site.ts'
 import { removeHalfObjects } from './change-folder.ts'
 import { runLocalSiteGit } from './runner.ts'
-import { unasked } from './trust.ts'
+import { unasked } from './trust/trust.ts'
 
 interface Parts {
   git: () => LocalSiteGitRuntime

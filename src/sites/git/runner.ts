@@ -16,11 +16,11 @@ import type { LocalSiteGitRuntime } from '../site.ts'
 import { noteLeftLocks } from './change-folder.ts'
 import { SITE_GIT_CREDENTIAL_ARGS, SITE_GIT_MANNERS, siteGitEnvironment } from './credentials.ts'
 import { siteGitFailure } from './failures.ts'
-import { onceIndexIsFree } from './held-index.ts'
+import { onceIndexIsFree } from './index-file.ts'
 import { watchProgress } from './progress.ts'
 import { maskTrace, prepareTrace } from './trace.ts'
 import { driveTransaction, hasAnswered, type RefTransaction } from './transaction.ts'
-import { assertTrusted, type Reach, type TrustedPlace, type TrustWish } from './trust.ts'
+import { assertTrusted, type Reach, type TrustedPlace, type TrustWish } from './trust/trust.ts'
 
 export interface LocalSiteGitRunOptions {
   /** For the whole run; five minutes without it. */

@@ -13,7 +13,7 @@ import {
 } from './status.ts'
 import { testCloud, testGitRuntime } from './test-git.ts'
 import { hasSiteIntegrationWork, readSiteGitWorkState } from './work-state.ts'
-import { changedPaths, snapshotFiles } from './worktree-snapshot.ts'
+import { changedPaths, snapshotFiles } from './work-tree/worktree-snapshot.ts'
 
 async function testSite(files?: Record<string, string>) {
   const runtime = await testGitRuntime()

@@ -11,7 +11,7 @@ import { testFolder, writeFiles } from '../../common/test-folder.ts'
 import type { LocalSiteGitRuntime, RepositoryConsent } from '../site.ts'
 import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
 import { runLocalSiteGit } from './runner.ts'
-import type { SiteSaveTransactionContext } from './save.ts'
+import type { SiteSaveTransactionContext } from './saves/save.ts'
 
 /** The machine's Git as sites run it, without anything that the machine's user has set for it. */
 export async function testGitRuntime(): Promise<LocalSiteGitRuntime & { traceLogFile: string }> {

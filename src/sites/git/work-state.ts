@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { LocalSiteGitWorkflowError } from '../errors.ts'
 import type { LocalSiteGitStatus } from './status.ts'
 import { type RunGit, readSiteGitOperation, type SiteGitOperation } from './unfinished-operation.ts'
-import { changedPaths, hashFiles, statusEntries } from './worktree-snapshot.ts'
+import { changedPaths, hashFiles, statusEntries } from './work-tree/worktree-snapshot.ts'
 
 export interface SiteGitWorkState {
   /** Paths that are not merged, with the stages that the index has of them. */

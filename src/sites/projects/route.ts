@@ -11,7 +11,7 @@ import {
   LocalSiteRemovalError,
 } from '../errors.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
-import { forPage } from '../git/trust.ts'
+import { forPage } from '../git/trust/trust.ts'
 import { answerSiteRequest, readSiteRequest } from '../requests.ts'
 import type { ProjectCreationResult } from './creation/steps.ts'
 import type { LocalSitesService } from './local-sites.ts'

@@ -12,7 +12,7 @@ import {
 } from '../errors.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
 import type { LocalSiteGitStatus } from '../git/status.ts'
-import { forPage } from '../git/trust.ts'
+import { forPage } from '../git/trust/trust.ts'
 import type { SiteGitWorkState } from '../git/work-state.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 import type { SitePublishTracker } from '../publishing/tracker.ts'

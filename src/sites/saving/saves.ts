@@ -9,7 +9,7 @@ import {
 } from '../errors.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
 import { refuse } from '../git/refuse.ts'
-import { type SiteSavePhase, type SiteSaveResult, saveSiteGit } from '../git/save.ts'
+import { type SiteSavePhase, type SiteSaveResult, saveSiteGit } from '../git/saves/save.ts'
 import { causeOf } from '../git/stop-reason.ts'
 import { hasSiteIntegrationWork } from '../git/work-state.ts'
 import { rootKeyOf } from '../paths.ts'

@@ -1,10 +1,10 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { writeFiles } from '../../common/test-folder.ts'
+import { writeFiles } from '../../../common/test-folder.ts'
+import { testCloud, testGitRuntime, testSave } from '../test-git.ts'
+import type { RunGit } from '../unfinished-operation.ts'
 import { refillEmptied } from './emptied-folder.ts'
-import { testCloud, testGitRuntime, testSave } from './test-git.ts'
-import type { RunGit } from './unfinished-operation.ts'
 
 test('whoever fills an emptied folder anew meanwhile keeps just that', async () => {
   const runtime = await testGitRuntime()

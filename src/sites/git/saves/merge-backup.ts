@@ -3,14 +3,20 @@ import { createReadStream } from 'node:fs'
 import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { makeFolder } from 'durable-files'
-import { createFile } from '../../common/new-file.ts'
-import { commitIn } from './answers.ts'
-import { identityArgs } from './config.ts'
-import { isPresent } from './folder-identity.ts'
+import { createFile } from '../../../common/new-file.ts'
+import { commitIn } from '../answers.ts'
+import { identityArgs } from '../config.ts'
+import { isPresent } from '../folder-identity.ts'
+import { gitPath, readGitDir } from '../unfinished-operation.ts'
+import {
+  changedPaths,
+  hashFiles,
+  type SiteSnapshotFile,
+  snapshotFiles,
+  snapshotHash,
+} from '../work-tree/worktree-snapshot.ts'
 import { type SiteSaveTransactionContext, saveSiteGit } from './save.ts'
 import type { SiteSaveSnapshot } from './save-repository.ts'
-import { gitPath, readGitDir } from './unfinished-operation.ts'
-import { changedPaths, hashFiles, type SiteSnapshotFile, snapshotFiles, snapshotHash } from './worktree-snapshot.ts'
 
 /**
  * The user's work as it was before an agent merged it with the cloud's. The file also has every changed file with its raw

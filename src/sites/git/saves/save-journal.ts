@@ -1,10 +1,10 @@
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolder } from 'durable-files'
-import { createFile } from '../../common/new-file.ts'
-import { LocalSiteGitWorkflowError } from '../errors.ts'
-import { removeDeadChanges } from './change-folder.ts'
-import { isPresent } from './folder-identity.ts'
+import { createFile } from '../../../common/new-file.ts'
+import { LocalSiteGitWorkflowError } from '../../errors.ts'
+import { removeDeadChanges } from '../change-folder.ts'
+import { isPresent } from '../folder-identity.ts'
 
 /** What a save was about to do when it last could tell. */
 export interface SiteSaveJournal {

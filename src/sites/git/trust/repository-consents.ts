@@ -4,9 +4,9 @@ import { legible } from '@kestrove-ai/kvr-api-remotes'
 import type { Permission } from '@kestrove-ai/kvr-tools'
 import type { MessageBoxOptions } from 'desktop-webview'
 import { z } from 'zod'
-import { KeptFile } from '../../common/kept-file.ts'
-import type { DesktopLocale } from '../../common/native-texts.ts'
-import type { RepositoryConsent } from '../site.ts'
+import { KeptFile } from '../../../common/kept-file.ts'
+import type { DesktopLocale } from '../../../common/native-texts.ts'
+import type { RepositoryConsent } from '../../site.ts'
 import { FOREIGN } from './trust.ts'
 
 /** By folder: a digest of every setting that its user has agreed to, as some hold passwords. */

@@ -1,9 +1,9 @@
 import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolder, writeFileAtomic } from 'durable-files'
-import { lineOf } from './answers.ts'
-import { listed } from './listed-paths.ts'
-import { noteMerged } from './refused-saves.ts'
+import { lineOf } from '../answers.ts'
+import { listed } from '../listed-paths.ts'
+import { noteMerged } from '../saves/refused-saves.ts'
 import { mergedTree } from './tree-files.ts'
 import { moveBack, moveToTree, type WorkTree } from './tree-move.ts'
 

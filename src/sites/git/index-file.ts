@@ -1,3 +1,4 @@
+import { stat, utimes } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
 import { messageOf } from '../../common/message-of.ts'
 
@@ -23,3 +24,9 @@ export async function onceIndexIsFree<Result>(work: () => Promise<Result>, signa
 
 /** As Git says it, and as the system does. */
 const HELD = /index\.lock'(?:: File exists|$)/m
+
+/** Git compares the content of files that are as new as their index. A copy that seemed newer would miss changes. */
+export async function copyTimes(from: string, to: string): Promise<void> {
+  const { atime, mtime } = await stat(from)
+  await utimes(to, atime, mtime)
+}

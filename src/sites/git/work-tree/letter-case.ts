@@ -1,7 +1,7 @@
 import path from 'node:path'
-import { statsOf } from './folder-identity.ts'
-import { foldersOf, pathsIn } from './listed-paths.ts'
-import type { RunGit } from './unfinished-operation.ts'
+import { statsOf } from '../folder-identity.ts'
+import { foldersOf, pathsIn } from '../listed-paths.ts'
+import type { RunGit } from '../unfinished-operation.ts'
 
 // Most disks of Windows and macOS take names that differ only in case for one, and a web server doesn't.
 

@@ -1,11 +1,11 @@
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
-import { LocalSiteGitWorkflowError } from '../errors.ts'
-import type { LocalSiteGitRuntime } from '../site.ts'
-import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
-import { folderIdentity } from './folder-identity.ts'
-import { refuse } from './refuse.ts'
-import { type LocalSiteGitRunOptions, runLocalSiteGit } from './runner.ts'
+import { LocalSiteGitWorkflowError } from '../../errors.ts'
+import type { LocalSiteGitRuntime } from '../../site.ts'
+import { SITE_GIT_CREDENTIAL_ARGS } from '../credentials.ts'
+import { folderIdentity } from '../folder-identity.ts'
+import { refuse } from '../refuse.ts'
+import { type LocalSiteGitRunOptions, runLocalSiteGit } from '../runner.ts'
 
 /** How far a first upload has come. It outlasts the application, so that the next attempt goes on from there. */
 export interface SiteUploadReceipt {

@@ -3,9 +3,9 @@ import { lstatSync, type Stats } from 'node:fs'
 import { readFile, readlink } from 'node:fs/promises'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { isAbsent } from '../../common/regular-file.ts'
-import { LocalSiteGitWorkflowError } from '../errors.ts'
-import type { RunGit } from './unfinished-operation.ts'
+import { isAbsent } from '../../../common/regular-file.ts'
+import { LocalSiteGitWorkflowError } from '../../errors.ts'
+import type { RunGit } from '../unfinished-operation.ts'
 
 /** One path of the work tree with all that it holds. */
 export type SiteSnapshotFile =

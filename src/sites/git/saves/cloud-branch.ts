@@ -1,8 +1,8 @@
-import { messageOf } from '../../common/message-of.ts'
-import { SiteNeedsPullError } from '../errors.ts'
-import { countsOf, listedCommit } from './answers.ts'
-import { refuse } from './refuse.ts'
-import { LONGEST_PAUSE_MS, type LocalSiteGitRunOptions } from './runner.ts'
+import { messageOf } from '../../../common/message-of.ts'
+import { SiteNeedsPullError } from '../../errors.ts'
+import { countsOf, listedCommit } from '../answers.ts'
+import { refuse } from '../refuse.ts'
+import { LONGEST_PAUSE_MS, type LocalSiteGitRunOptions } from '../runner.ts'
 import { commitId, type SiteSaveSubject } from './save-repository.ts'
 
 /** The site's branch in the cloud, and what this copy remembers of it. */

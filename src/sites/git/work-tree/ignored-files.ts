@@ -1,10 +1,10 @@
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
-import { lineOf } from './answers.ts'
-import { filesInTheWay } from './failures.ts'
-import { foldersOf, listed, pathsIn } from './listed-paths.ts'
-import { refuse } from './refuse.ts'
-import type { RunGit } from './unfinished-operation.ts'
+import { lineOf } from '../answers.ts'
+import { filesInTheWay } from '../failures.ts'
+import { foldersOf, listed, pathsIn } from '../listed-paths.ts'
+import { refuse } from '../refuse.ts'
+import type { RunGit } from '../unfinished-operation.ts'
 
 /** Refuses a merge that would write over files which Git ignores here. */
 export async function assertMergeKeepsIgnored(root: string, run: RunGit, merged: string): Promise<void> {

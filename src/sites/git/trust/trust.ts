@@ -1,11 +1,11 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import path from 'node:path'
 import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
-import { abortError, unlessAborted } from '../../common/unless-aborted.ts'
-import { ForeignRepositoryError, UntrustedRepositoryError } from '../errors.ts'
-import type { LocalSiteGitRuntime, RepositoryConsent } from '../site.ts'
+import { abortError, unlessAborted } from '../../../common/unless-aborted.ts'
+import { ForeignRepositoryError, UntrustedRepositoryError } from '../../errors.ts'
+import type { LocalSiteGitRuntime, RepositoryConsent } from '../../site.ts'
+import { pathsIn } from '../listed-paths.ts'
 import type { GitSetting } from './harmless-settings.ts'
-import { pathsIn } from './listed-paths.ts'
 import { asGitName, judgeRepository, readHooks } from './repository-settings.ts'
 
 type Ask = RepositoryConsent['ask']

@@ -1,5 +1,5 @@
-import { SiteNeedsIntegrationError } from '../errors.ts'
-import { lineOf } from './answers.ts'
+import { SiteNeedsIntegrationError } from '../../errors.ts'
+import { lineOf } from '../answers.ts'
 import { moveToTree, type WorkTree } from './tree-move.ts'
 
 /**

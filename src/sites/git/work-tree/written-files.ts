@@ -1,9 +1,9 @@
 import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { syncFile } from '../../common/new-file.ts'
-import { runToEnd } from '../../common/watched-process.ts'
-import { pathsIn } from './listed-paths.ts'
-import type { RunGit } from './unfinished-operation.ts'
+import { syncFile } from '../../../common/new-file.ts'
+import { runToEnd } from '../../../common/watched-process.ts'
+import { pathsIn } from '../listed-paths.ts'
+import type { RunGit } from '../unfinished-operation.ts'
 
 // Git leaves it to the system when the files of a work tree get to the disk, and some of its own. What a loss of power has
 // emptied would be the user's work to the next save, or no repository at all.

@@ -13,13 +13,13 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { testFolder, writeFiles } from '../../common/test-folder.ts'
-import { LocalSiteGitAuthenticationError, UntrustedRepositoryError } from '../errors.ts'
-import type { LocalSiteGitRuntime } from '../site.ts'
+import { testFolder, writeFiles } from '../../../common/test-folder.ts'
+import { LocalSiteGitAuthenticationError, UntrustedRepositoryError } from '../../errors.ts'
+import type { LocalSiteGitRuntime } from '../../site.ts'
+import { folderIdentity } from '../folder-identity.ts'
+import { gitIn, lendLogin, testCloudSite, testCopy, testGitRuntime, testSave } from '../test-git.ts'
 import { assertUploadedLocalSite, inspectCloudSetupGit, uploadLocalSite } from './first-upload.ts'
-import { folderIdentity } from './folder-identity.ts'
 import { saveSiteGit } from './save.ts'
-import { gitIn, lendLogin, testCloudSite, testCopy, testGitRuntime, testSave } from './test-git.ts'
 import type { LocalSiteUploadInput, SiteUploadReceipt } from './upload-runner.ts'
 
 const PROJECT = { 'index.html': 'mine\n', 'README.md': 'mine\n', '.env': 'secret\n', 'node_modules/x': 'x\n' }

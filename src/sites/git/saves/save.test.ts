@@ -12,20 +12,20 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { testFolder, writeFiles } from '../../common/test-folder.ts'
+import { testFolder, writeFiles } from '../../../common/test-folder.ts'
 import {
   LocalSiteGitAuthenticationError,
   LocalSiteGitKilledError,
   LocalSiteGitProcessActiveError,
   SiteNeedsIntegrationError,
   SiteNeedsPullError,
-} from '../errors.ts'
-import { makeChangeFolder } from './change-folder.ts'
-import { SITE_GIT_CREDENTIAL_ARGS } from './credentials.ts'
+} from '../../errors.ts'
+import { makeChangeFolder } from '../change-folder.ts'
+import { SITE_GIT_CREDENTIAL_ARGS } from '../credentials.ts'
+import { runLocalSiteGit } from '../runner.ts'
+import { gitIn, lendLogin, testCloud, testCloudSite, testCopy, testGitRuntime, testSave } from '../test-git.ts'
 import { noteMerged } from './refused-saves.ts'
-import { runLocalSiteGit } from './runner.ts'
 import { type SiteSaveTransactionContext, saveSiteGit } from './save.ts'
-import { gitIn, lendLogin, testCloud, testCloudSite, testCopy, testGitRuntime, testSave } from './test-git.ts'
 
 async function testSite() {
   const runtime = await testGitRuntime()

@@ -1,7 +1,7 @@
-import { SiteUploadRefusedError } from '../errors.ts'
-import { lineOf } from './answers.ts'
-import { pathsIn } from './listed-paths.ts'
-import type { RunGit } from './unfinished-operation.ts'
+import { SiteUploadRefusedError } from '../../errors.ts'
+import { lineOf } from '../answers.ts'
+import { pathsIn } from '../listed-paths.ts'
+import type { RunGit } from '../unfinished-operation.ts'
 
 // A file that the code platform refuses stays in the commit that has brought it, however long it has been gone from the
 // site. So what the application itself has committed is replaced then, and only that.
