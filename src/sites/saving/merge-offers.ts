@@ -92,3 +92,12 @@ export class SiteIntegrationOffers {
     return found?.offer.token === token ? found : undefined
   }
 }
+
+/** Fails when what was offered is no longer wanted, or no longer possible. */
+export async function assertAgreed({
+  context,
+  continuation,
+}: Pick<OpenOffer, 'context' | 'continuation'>): Promise<void> {
+  await context.assertLinked()
+  await continuation?.assertAgreed()
+}

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { SiteRepairContext } from 'kvr-plugin-velquarin-provider/contracts'
 import { messageOf } from '../../common/message-of.ts'
-import { LocalSiteGitWorkflowError, type SiteNeedsIntegrationError } from '../errors.ts'
+import type { SiteNeedsIntegrationError } from '../errors.ts'
 import { refuse } from '../git/refuse.ts'
 import { readIntegrationBackup } from '../git/saves/merge-backup.ts'
 import { causeOf } from '../git/stop-reason.ts'
@@ -13,11 +13,22 @@ import type { SiteOwnershipScope } from '../sign-in.ts'
 import { findMerge, noteMerge } from './broken-off.ts'
 import { isCurrent, SiteHandOffs } from './hand-offs.ts'
 import {
+  assertAgreed,
   type OpenOffer,
   type SiteIntegrationContinuation,
   type SiteIntegrationOffer,
   SiteIntegrationOffers,
 } from './merge-offers.ts'
+import {
+  assertTask,
+  cancel,
+  isActive,
+  type MergeTask,
+  type SiteIntegrationTask,
+  STOPPED,
+  stop,
+  tell,
+} from './merge-task.ts'
 import type { SessionPrompter } from './prompter.ts'
 import {
   buildGitOutputLimitPrompt,
@@ -28,60 +39,7 @@ import {
   type SiteOutputLimitOperation,
 } from './prompts.ts'
 import { buildSiteRepairContextPrompt } from './repair-checks.ts'
-import type { SiteSaveTask } from './saves.ts'
 
-/** How far an agent has come with merging this copy and the cloud. */
-export interface SiteIntegrationTask {
-  id: string
-  root: string
-  sessionId: string
-  phase:
-    | 'running'
-    | 'cancelling'
-    | 'verifying'
-    | 'resuming'
-    | 'completed'
-    | 'needs-attention'
-    | 'failed'
-    | 'cancelled'
-    | 'timed-out'
-  /** For the user. */
-  message: string
-  repo: SiteIntegrationSnapshot
-  /** What had to stop for it. */
-  action?: SiteIntegrationOffer['action']
-  /** What was changed on this machine before, as it was. */
-  backupDirectory?: string
-  dependenciesPending?: boolean
-  /** Whether there is a new commit. */
-  changed?: boolean
-  /** The save that went on afterwards. */
-  saveTask?: SiteSaveTask
-  /** All is merged, but the save that it was for did not go on by itself. */
-  saveAgain?: true
-}
-
-interface Task {
-  record: SiteIntegrationTask
-  /** Whose site it is. */
-  owner: SiteOwnershipScope
-  abort: AbortController
-  /** Of the sign-in, too. */
-  signal: AbortSignal
-  /** Why it was aborted. */
-  stopped?: 'cancelled' | 'timed-out'
-  offer?: OpenOffer
-  timer?: NodeJS.Timeout
-  backupDigest?: string
-  /** What the agent was given. */
-  before?: SiteIntegrationSnapshot
-  /** Ends the agent's change of the repository. */
-  endChange?: () => void
-  /** What was merged and is to be saved. */
-  merged?: SiteIntegrationSnapshot
-}
-
-const ACTIVE: SiteIntegrationTask['phase'][] = ['running', 'cancelling', 'verifying', 'resuming']
 const LONGEST_RUN_MS = 15 * 60_000
 
 /**
@@ -95,7 +53,7 @@ export class SiteIntegrationService {
   readonly #handOffs: SiteHandOffs
   readonly #offers: SiteIntegrationOffers
   /** By root; one that has ended stays until the next. */
-  readonly #tasks = new Map<string, Task>()
+  readonly #tasks = new Map<string, MergeTask>()
 
   constructor(sites: LocalSitesService, prompter: SessionPrompter, timeoutMs = LONGEST_RUN_MS) {
     this.#sites = sites
@@ -260,7 +218,7 @@ export class SiteIntegrationService {
     const key = rootKeyOf(root)
     const abort = new AbortController()
     const signal = AbortSignal.any([owner.signal, abort.signal])
-    const task: Task = { record, owner, offer, abort, signal }
+    const task: MergeTask = { record, owner, offer, abort, signal }
     const releaseOwner = owner.retain()
     this.#tasks.set(key, task)
     task.timer = setTimeout(() => {
@@ -317,7 +275,7 @@ export class SiteIntegrationService {
   }
 
   /** The agent has ended, and nobody else has come to the site yet. */
-  async #verify(task: Task, before: SiteIntegrationSnapshot, agentFailure: unknown): Promise<void> {
+  async #verify(task: MergeTask, before: SiteIntegrationSnapshot, agentFailure: unknown): Promise<void> {
     clearTimeout(task.timer)
     task.endChange?.()
     const { record, offer } = task
@@ -350,7 +308,7 @@ export class SiteIntegrationService {
   }
 
   /** The agent may have asked its user something, and have gone on with the answer. */
-  async #lookAgain({ record, before }: Task): Promise<void> {
+  async #lookAgain({ record, before }: MergeTask): Promise<void> {
     const { root, sessionId, action } = record
     if (!before || !this.#prompter.isAtRest(sessionId)) return
     const verified = await this.#sites.verifyIntegration(root, before).catch(() => undefined)
@@ -364,7 +322,7 @@ export class SiteIntegrationService {
   }
 
   /** The site is free again, so that the save which met the need can go on. */
-  async #resume(task: Task): Promise<void> {
+  async #resume(task: MergeTask): Promise<void> {
     const { record, offer, merged, signal } = task
     if (!merged || !offer?.continuation) return
     try {
@@ -383,41 +341,6 @@ export class SiteIntegrationService {
 }
 
 const MERGED = '已核实本地合并完成。'
-const STOPPED = 'AI 已停止，文件已保留；请重新检查仓库状态。'
-
-function isActive({ record }: Task): boolean {
-  return ACTIVE.includes(record.phase)
-}
-
-function cancel(task: Task): void {
-  if (!isActive(task)) return
-  tell(task, 'cancelling', '正在停止 AI；保留文件和 Git 操作，等待工具退出后重新检查。')
-  stop(task, 'cancelled')
-}
-
-/** The first reason counts. */
-function stop(task: Task, reason: 'cancelled' | 'timed-out'): void {
-  task.stopped ??= reason
-  task.abort.abort(new LocalSiteGitWorkflowError(STOPPED))
-}
-
-function tell({ record }: Task, phase: SiteIntegrationTask['phase'], message: string): void {
-  Object.assign(record, { phase, message })
-}
-
-/** Fails when the task may not go on. */
-async function assertTask(task: Task): Promise<void> {
-  if (task.offer?.isDeclined) stop(task, 'cancelled')
-  task.signal.throwIfAborted()
-  if (task.offer) await assertAgreed(task.offer)
-  // That takes a moment, in which the user may stop it.
-  task.signal.throwIfAborted()
-}
-
-async function assertAgreed({ context, continuation }: Pick<OpenOffer, 'context' | 'continuation'>): Promise<void> {
-  await context.assertLinked()
-  await continuation?.assertAgreed()
-}
 
 function isSame(one: SiteIntegrationSnapshot, other: SiteIntegrationSnapshot): boolean {
   return one.workState.fingerprint === other.workState.fingerprint
