@@ -25,7 +25,7 @@ export async function noteMerged(run: RunGit, commitSha: string): Promise<void> 
 /** On what the next commit is to build. */
 export interface Ground {
   parents: string[]
-  /** The one of which it will be the news, and what that has. */
+  /** The commit since which its message tells the changes, and the tree of that commit. */
   known: string
   tree: string
 }

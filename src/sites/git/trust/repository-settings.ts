@@ -190,7 +190,7 @@ async function contentOf(file: string): Promise<string> {
 
 const GONE = 'gone'
 
-/** Another one after every change. */
+/** Differs after every change of the file. */
 async function stateOf(file: string): Promise<string> {
   const found = await statsBehind(file)
   return found ? [found.ino, found.size, found.mtimeNs, found.ctimeNs].join() : GONE

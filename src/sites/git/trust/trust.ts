@@ -54,7 +54,7 @@ export interface TrustWish {
   run: (args: string[], place?: TrustedPlace, indexFile?: string) => Promise<string>
 }
 
-/** As what Git has to take a folder. */
+/** What Git has to be told about a folder that was judged. */
 export interface TrustedPlace {
   /** Above it lies no repository that was judged. */
   top?: string
@@ -62,7 +62,7 @@ export interface TrustedPlace {
   isForeign?: boolean
 }
 
-/** Where it belongs to another system user, as Git itself would be told to go on. */
+/** Stands among a folder's settings where another system user owns it. Git has to be told the same. */
 export const FOREIGN = 'safe.directory = *'
 
 /** Fails unless all that others could have set there is harmless, or the user's own wish. */

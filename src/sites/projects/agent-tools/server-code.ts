@@ -49,7 +49,7 @@ function importsFile(data: string): boolean {
   }
 }
 
-/** In its words, and in what stands behind its address, nothing may begin that takes another end for the picture's. */
+/** A picture in Markdown, in a form so plain that no reader can take another end for its own. */
 const PICTURE =
   /!\[[^[\]\\`<]*\]\((https?:\/\/[^\s()<>\\]+|[^\s()<>?#%&:\\]+\.(png|jpe?g|gif|svg|webp|avif))( "[^"[]*")?\)/gi
 
