@@ -53,7 +53,7 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
     >
       <form
         id={form}
-        className="velquarin-form velquarin-new-site"
+        className="velquarin-form"
         onSubmit={(event) => {
           event.preventDefault()
           const dialog = event.currentTarget
@@ -87,7 +87,7 @@ export function NewSiteDialog({ t, work, close }: { t: Translate; work: SitesWor
             {t('form.choose')}
           </Button>
         </div>
-        <fieldset className="velquarin-choices">
+        <fieldset>
           <legend>{t('form.features')}</legend>
           {FEATURES.map((feature) => (
             <label key={feature}>
