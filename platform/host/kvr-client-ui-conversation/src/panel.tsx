@@ -142,16 +142,13 @@ function Conversation({ open, isNext, ...props }: ConversationProps) {
   const waiting = questions.findLast(isOfUser)
   const findSent = () => {
     const turn = chat.order.findLast((id) => chat.turns[id]!.nodes.some(isWritten))
-    return turn && chat.turns[turn]!.nodes.findLast(isWritten)
+    return turn === undefined ? undefined : chat.turns[turn]!.nodes.findLast(isWritten)
   }
-  const forgetSent = useEffectEvent(() => {
-    const last = waiting ?? findSent()
-    if (last) input.forget(last)
-  })
   const blank = phase === 'ready' && !chat.order.length && !queued.length
-  useEffect(() => {
-    if (phase === 'ready' && !blank) forgetSent()
-  }, [phase, blank])
+  const lastSent = phase === 'ready' ? (waiting ?? findSent()) : undefined
+  const forgetSent = useEffectEvent(() => lastSent && input.forget(lastSent))
+  // On a slow machine it may arrive later than the conversation's first events.
+  useEffect(() => void forgetSent(), [lastSent?.id])
 
   if (phase === 'unavailable')
     return (
