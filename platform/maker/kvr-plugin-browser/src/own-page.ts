@@ -40,8 +40,8 @@ export function followOwnPage(browser: OwnBrowser): {
       })
     },
     place: async ({ x, y, width, height }) => {
-      // Whoever places a page that has just gone gets a new one.
-      if (isClosing) return
+      // Whoever places a page that has just gone gets a new one. The column may be drawn for a moment longer.
+      if (isClosing || !page.getSnapshot()) return
       const zoom = outerWidth / innerWidth
       await browser.bounds({ x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom })
     },
