@@ -292,7 +292,7 @@ export class SiteSaveService {
 
 const COMMIT_KEPT = ' 本地提交已保留，云端结果尚未确认；重新保存会先核对已有提交。'
 
-const MERGE_WAITS = ' 上次合并尚未完成，AI 可能正在会话中等您决定保留哪个版本。请先到该会话中答复，再重新保存。'
+const MERGE_WAITS = ' 上次合并尚未完成，AI 可能正在会话中等你决定保留哪个版本。请先到该会话中答复，再重新保存。'
 
 const BROKEN_OFF = '上次保存在退出登录或关闭应用时中断，改动可能尚未保存到云端。文件和提交都保留在本机，请重新保存。'
 

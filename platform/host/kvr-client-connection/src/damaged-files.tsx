@@ -57,5 +57,5 @@ const dictionaries: Record<Language, Texts> = {
   },
   de: { damaged: 'Gespeicherte Daten waren beschädigt; nur Lesbares ist noch da. Die Datei liegt nun hier: {copy}.' },
   ru: { damaged: 'Часть данных повреждена, доступно только то, что удалось прочитать. Файл сохранён как {copy}.' },
-  pt: { damaged: 'Alguns dados estavam danificados e só resta o que é legível. O ficheiro foi guardado em {copy}.' },
+  pt: { damaged: 'Alguns dados estavam danificados e só resta o que é legível. O arquivo foi salvo em {copy}.' },
 }

@@ -29,6 +29,11 @@ test.each<[Language, string, string]>([
     'The conversation could not be saved. The disk is full.',
     'Die Unterhaltung konnte nicht gespeichert werden. Der Datenträger ist voll.',
   ],
+  [
+    'de',
+    'Trust the project “a”?\nThe folder belongs to another user of this computer.\nThe disk is full.',
+    'Dem Projekt „a“ vertrauen?\nDer Ordner gehört einem anderen Benutzer dieses Computers.\nDer Datenträger ist voll.',
+  ],
   // What the system says is English for nobody.
   ['en', "ENOENT: no such file or directory, open '/a'", 'There is no /a.'],
   ['en', "EPERM: operation not permitted, rename '/b.tmp' -> '/b'", 'The system does not let /b be changed.'],

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import path from 'node:path'
-import { legible } from '@kestrove-ai/kvr-api-remotes'
+import { legible, type Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type { Permission } from '@kestrove-ai/kvr-tools'
 import type { MessageBoxOptions } from 'desktop-webview'
 import { z } from 'zod'
@@ -51,7 +51,7 @@ const TEXTS = {
   en: {
     message: (name: string) => `Trust the project “${name}”?`,
     detail:
-      'It has come with Git settings that can run programs on this computer, or change where your work is sent. Allow them only if you know who made the project. When in doubt, cancel, and ask whoever gave it to you. You will be asked again when the settings change.',
+      'This project has come with Git settings that can run programs on this computer, or change where your work is sent. Allow them only if you know who made the project. When in doubt, cancel, and ask whoever gave it to you. You will be asked again when the settings change.' satisfies Sentence,
     foreign: 'The folder belongs to another user of this computer.',
     more: (count: number) => `and ${count} more`,
     buttons: ['Trust', 'Cancel'],
@@ -59,7 +59,7 @@ const TEXTS = {
   zh: {
     message: (name: string) => `信任项目“${name}”吗？`,
     detail:
-      '此项目自带的 Git 设置可以在这台电脑上运行程序，或改变内容的发送位置。只有在您了解项目来源时才应允许。如有疑问，请取消，并向提供项目的人确认。这些设置变化后会再次询问。',
+      '此项目自带的 Git 设置可以在这台电脑上运行程序，或改变内容的发送位置。只有在你了解项目来源时才应允许。如有疑问，请取消，并向提供项目的人确认。这些设置变化后会再次询问。',
     foreign: '此文件夹属于这台电脑的另一个用户。',
     more: (count: number) => `以及另外 ${count} 项`,
     buttons: ['信任', '取消'],
@@ -72,7 +72,7 @@ export function repositoryPermission(folder: string, settings: readonly string[]
   const reasonIn = (locale: DesktopLocale) => {
     const texts = TEXTS[locale]
     const foreign = settings.includes(FOREIGN) ? [texts.foreign] : []
-    return [texts.message(path.basename(folder)), texts.detail, ...foreign, detail].join('\n')
+    return [texts.message(path.basename(folder)), ...foreign, texts.detail, detail].join('\n')
   }
   return { displayReason: { en: reasonIn('en'), zh: reasonIn('zh') }, detail, isForGood: true }
 }

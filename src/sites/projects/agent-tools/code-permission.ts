@@ -34,7 +34,7 @@ export function askForServerCode(ctx: Context, registry: SiteRegistry, file: str
       const { name, root: detail } = site
       const displayReason = {
         en: `Program the site “${name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site: ${detail}`,
-        zh: `允许 AI 为网站“${name}”编写程序吗？写入后会立即在这台电脑上运行，可以读取您的文件并使用网络。每个网站只询问一次：${detail}`,
+        zh: `允许 AI 为网站“${name}”编写程序吗？写入后会立即在这台电脑上运行，可以读取你的文件并使用网络。每个网站只询问一次：${detail}`,
       }
       return { permission: { displayReason, detail, isForGood: true }, keep: () => keep(site) }
     },

@@ -11,7 +11,7 @@ export const de: Sentences = {
   'Change a hidden file of the home folder:': 'Eine verborgene Datei des persönlichen Ordners ändern:',
   'Change a file from which other programs take commands:':
     'Eine Datei ändern, aus der andere Programme Befehle nehmen:',
-  'Read the web page': 'Diese Webseite lesen',
+  'Read the web page': 'Die Webseite lesen',
   'Type into a page of {site}:': 'In eine Seite von {site} eingeben:',
   'Program the site “{name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site:':
     'Die Website „{name}“ programmieren? Was Agenten dort schreiben, läuft sofort auf diesem Computer und kann Ihre Dateien lesen und das Netzwerk nutzen. Für diese Website wird nur einmal gefragt:',
@@ -69,7 +69,7 @@ export const de: Sentences = {
   'An image is no longer there. Please attach it again.': 'Ein Bild ist nicht mehr da. Bitte erneut anhängen.',
   'These are too many images for one message.': 'Das sind zu viele Bilder für eine Nachricht.',
   'The disk is full.': 'Der Datenträger ist voll.',
-  'Your share of the disk is full.': 'Der eigene Anteil am Datenträger ist voll.',
+  'Your share of the disk is full.': 'Ihr Anteil am Datenträger ist voll.',
   'Its file cannot be written ({code}).': 'Ihre Datei kann nicht geschrieben werden ({code}).',
   'Its name is too long.': 'Der Name ist zu lang.',
   'The folder of this conversation cannot be written.': 'Im Ordner dieser Unterhaltung kann nicht geschrieben werden.',
@@ -128,7 +128,7 @@ export const de: Sentences = {
   'Some of the work in this conversation does not stop.':
     'Ein Teil der Arbeit in dieser Unterhaltung lässt sich nicht anhalten.',
   'There is a file of this name already.': 'Es gibt schon eine Datei mit diesem Namen.',
-  'An image can have at most {size} MB.': 'Ein Bild darf höchstens {size} MB haben.',
+  'An image can have at most {size} MB.': 'Ein Bild darf höchstens {size} MB groß sein.',
   'This image no longer exists.': 'Dieses Bild gibt es nicht mehr.',
   'The settings have changed meanwhile. Please try again.':
     'Die Einstellungen haben sich inzwischen geändert. Bitte versuchen Sie es noch einmal.',
@@ -154,4 +154,9 @@ export const de: Sentences = {
     'Teile dieses Projekts liegen an einem Ort, der sich nicht prüfen lässt. Deshalb wurde nichts getan.',
   'Git does not use this folder, as it belongs to another user of the computer.':
     'Git verwendet diesen Ordner nicht, da er einem anderen Benutzer des Computers gehört.',
+  'Trust the project “{name}”?\n{problem}': 'Dem Projekt „{name}“ vertrauen?\n{problem}',
+  'The folder belongs to another user of this computer.\n{problem}':
+    'Der Ordner gehört einem anderen Benutzer dieses Computers.\n{problem}',
+  'This project has come with Git settings that can run programs on this computer, or change where your work is sent. Allow them only if you know who made the project. When in doubt, cancel, and ask whoever gave it to you. You will be asked again when the settings change.':
+    'Dieses Projekt bringt Git-Einstellungen mit, die auf diesem Computer Programme ausführen oder ändern können, wohin Ihre Arbeit gesendet wird. Erlauben Sie sie nur, wenn Sie wissen, von wem das Projekt stammt. Brechen Sie im Zweifel ab, und fragen Sie die Person, von der Sie es haben. Wenn sich die Einstellungen ändern, werden Sie erneut gefragt.',
 }

@@ -14,7 +14,7 @@ export const es: Sentences = {
   'Read the web page': 'Leer la página web',
   'Type into a page of {site}:': 'Escribir en una página de {site}:',
   'Program the site “{name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site:':
-    '¿Programar el sitio «{name}»? Lo que los agentes escriben ahí se ejecuta enseguida en este equipo y puede leer sus archivos y usar la red. Solo se pregunta una vez por este sitio:',
+    '¿Programar el sitio «{name}»? Lo que los agentes escriben ahí se ejecuta enseguida en este equipo y puede leer tus archivos y usar la red. Solo se pregunta una vez por este sitio:',
   'Plan the task “{title}”, which then runs by itself and may ask again:':
     'Programar la tarea «{title}», que después se ejecuta sola y puede volver a preguntar:',
   'Save the task “{title}”, which does not run for now:': 'Guardar la tarea «{title}», que por ahora no se ejecuta:',
@@ -86,10 +86,10 @@ export const es: Sentences = {
   'This workspace no longer exists.': 'Este espacio de trabajo ya no existe.',
   'This file is no output.': 'Este archivo no es un resultado.',
   '{file} no longer exists.': '{file} ya no existe.',
-  'Nothing on this computer opens {file}.': 'Ningún programa de este ordenador abre {file}.',
+  'Nothing on this computer opens {file}.': 'Ningún programa de este equipo abre {file}.',
   'Work goes on in this conversation.': 'Todavía se trabaja en esta conversación.',
-  'There is no agent preset {id}.': 'No existe el ajuste de agente {id}.',
-  'The agent preset {id} cannot be used: {problem}': 'No se puede usar el ajuste de agente {id}: {problem}',
+  'There is no agent preset {id}.': 'No existe el preajuste de agente {id}.',
+  'The agent preset {id} cannot be used: {problem}': 'No se puede usar el preajuste de agente {id}: {problem}',
   'The request was not understood: {problem}': 'No se entendió la solicitud: {problem}',
   'This conversation has been closed.': 'Esta conversación se ha cerrado.',
   'This conversation no longer exists.': 'Esta conversación ya no existe.',
@@ -143,11 +143,16 @@ export const es: Sentences = {
   'uploaded path cannot be represented as a file reference':
     'Este nombre de archivo no se puede mencionar en un mensaje.',
   'This project has come with Git settings that can run programs, and waits for your decision. Save or update it, and you will be asked.':
-    'Este proyecto trae ajustes de Git que pueden ejecutar programas y espera su decisión. Guárdelo o actualícelo y se le preguntará.',
+    'Este proyecto trae ajustes de Git que pueden ejecutar programas y espera tu decisión. Guárdalo o actualízalo y se te preguntará.',
   'You have not allowed the Git settings that this project has come with, so nothing was done.':
-    'No ha permitido los ajustes de Git que trae este proyecto, así que no se ha hecho nada.',
+    'No has permitido los ajustes de Git que trae este proyecto, así que no se ha hecho nada.',
   'Parts of this project lie in a place that cannot be checked, so nothing was done.':
     'Partes de este proyecto están en un lugar que no se puede comprobar, así que no se ha hecho nada.',
   'Git does not use this folder, as it belongs to another user of the computer.':
     'Git no usa esta carpeta porque pertenece a otro usuario del equipo.',
+  'Trust the project “{name}”?\n{problem}': '¿Confiar en el proyecto «{name}»?\n{problem}',
+  'The folder belongs to another user of this computer.\n{problem}':
+    'La carpeta pertenece a otro usuario de este equipo.\n{problem}',
+  'This project has come with Git settings that can run programs on this computer, or change where your work is sent. Allow them only if you know who made the project. When in doubt, cancel, and ask whoever gave it to you. You will be asked again when the settings change.':
+    'Este proyecto trae ajustes de Git que pueden ejecutar programas en este equipo o cambiar adónde se envía tu trabajo. Permítelos solo si sabes quién hizo el proyecto. En caso de duda, cancela y pregunta a quien te lo dio. Se te preguntará de nuevo cuando cambien los ajustes.',
 }

@@ -11,7 +11,7 @@ export const fr: Sentences = {
   'Change a hidden file of the home folder:': 'Modifier un fichier caché du dossier personnel :',
   'Change a file from which other programs take commands:':
     'Modifier un fichier dont d’autres programmes tirent des commandes :',
-  'Read the web page': 'Lire la page web',
+  'Read the web page': 'Lire la page Web',
   'Type into a page of {site}:': 'Saisir dans une page de {site} :',
   'Program the site “{name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site:':
     'Programmer le site « {name} » ? Ce que les agents y écrivent s’exécute aussitôt sur cet ordinateur et peut lire vos fichiers et utiliser le réseau. La question n’est posée qu’une fois pour ce site :',
@@ -145,11 +145,16 @@ export const fr: Sentences = {
   'uploaded path cannot be represented as a file reference':
     'Ce nom de fichier ne peut pas être mentionné dans un message.',
   'This project has come with Git settings that can run programs, and waits for your decision. Save or update it, and you will be asked.':
-    'Ce projet contient des réglages Git qui peuvent exécuter des programmes et attend votre décision. Enregistrez-le ou mettez-le à jour, et la question vous sera posée.',
+    'Ce projet contient des paramètres Git qui peuvent exécuter des programmes et attend votre décision. Enregistrez-le ou mettez-le à jour, et la question vous sera posée.',
   'You have not allowed the Git settings that this project has come with, so nothing was done.':
-    'Vous n’avez pas autorisé les réglages Git de ce projet : rien n’a été fait.',
+    'Vous n’avez pas autorisé les paramètres Git de ce projet : rien n’a été fait.',
   'Parts of this project lie in a place that cannot be checked, so nothing was done.':
     'Des parties de ce projet se trouvent à un endroit qui ne peut pas être vérifié : rien n’a été fait.',
   'Git does not use this folder, as it belongs to another user of the computer.':
     'Git n’utilise pas ce dossier, car il appartient à un autre utilisateur de l’ordinateur.',
+  'Trust the project “{name}”?\n{problem}': 'Faire confiance au projet « {name} » ?\n{problem}',
+  'The folder belongs to another user of this computer.\n{problem}':
+    'Le dossier appartient à un autre utilisateur de cet ordinateur.\n{problem}',
+  'This project has come with Git settings that can run programs on this computer, or change where your work is sent. Allow them only if you know who made the project. When in doubt, cancel, and ask whoever gave it to you. You will be asked again when the settings change.':
+    'Ce projet contient des paramètres Git qui peuvent exécuter des programmes sur cet ordinateur ou changer la destination de votre travail. Ne les autorisez que si vous savez qui a créé le projet. En cas de doute, annulez et demandez à la personne qui vous l’a donné. La question vous sera posée à nouveau si ces paramètres changent.',
 }

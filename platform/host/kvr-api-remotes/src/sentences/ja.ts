@@ -38,13 +38,13 @@ export const ja: Sentences = {
   'This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
     'このコンピューターは {name} の証明書を信頼していません（{code}）。インストール方法はサービスの管理者に確認してください。',
   '{name} refused the key{reason} Enter its key again in the settings.':
-    '{name} がキーを拒否しました{reason} 設定でキーを入力し直してください。',
+    '{name} がキーを拒否しました{reason}設定でキーを入力し直してください。',
   '{name} asks for a key{reason} Enter one in the settings.':
-    '{name} がキーを求めています{reason} 設定で入力してください。',
+    '{name} がキーを求めています{reason}設定で入力してください。',
   '{name} wants to be paid first{reason} Top up your account there, or choose another model.':
-    '{name} は先に支払いを求めています{reason} サービスでチャージするか、別のモデルを選んでください。',
+    '{name} は先に支払いを求めています{reason}サービスでチャージするか、別のモデルを選んでください。',
   '{name} takes no message as long as this{reason} Shorten it, or put it into a file that the agent reads.':
-    '{name} はこれほど長いメッセージを受け付けません{reason} 短くするか、ファイルに入れてエージェントに読ませてください。',
+    '{name} はこれほど長いメッセージを受け付けません{reason}短くするか、ファイルに入れてエージェントに読ませてください。',
   '{name} has moved to {address}. Correct its address in the settings.':
     '{name} は {address} に移転しました。設定でアドレスを修正してください。',
   '{name} does not answer at {address} but at {right}. Correct its address.':
@@ -56,7 +56,7 @@ export const ja: Sentences = {
     '{address} に言語モデルはありません。アドレスを確認してください。',
   '{name} stopped its answer{reason}': '{name} が回答を中止しました{reason}',
   '{name} answered with the status {status}{reason} If this comes again, choose another model.':
-    '{name} がステータス {status} を返しました{reason} 繰り返す場合は別のモデルを選んでください。',
+    '{name} がステータス {status} を返しました{reason}繰り返す場合は別のモデルを選んでください。',
   '{name} answered with the status {status}{reason}': '{name} がステータス {status} を返しました{reason}',
   'The key for {name} has characters that no key can have. Please enter it again.':
     '{name} のキーに、キーには使えない文字が含まれています。もう一度入力してください。',
@@ -148,4 +148,9 @@ export const ja: Sentences = {
     'このプロジェクトの一部が確認できない場所にあるため、何も実行されませんでした。',
   'Git does not use this folder, as it belongs to another user of the computer.':
     'このフォルダーはこのコンピューターの別のユーザーのものであるため、Git は使用しません。',
+  'Trust the project “{name}”?\n{problem}': 'プロジェクト「{name}」を信頼しますか？\n{problem}',
+  'The folder belongs to another user of this computer.\n{problem}':
+    'このフォルダーはこのコンピューターの別のユーザーのものです。\n{problem}',
+  'This project has come with Git settings that can run programs on this computer, or change where your work is sent. Allow them only if you know who made the project. When in doubt, cancel, and ask whoever gave it to you. You will be asked again when the settings change.':
+    'このプロジェクトに含まれる Git 設定は、このコンピューターでプログラムを実行したり、作業内容の送信先を変えたりできます。プロジェクトの作成者を知っている場合だけ許可してください。迷うときはキャンセルし、渡してくれた人に確認してください。設定が変わると、もう一度確認が表示されます。',
 }

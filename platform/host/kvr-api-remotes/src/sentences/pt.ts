@@ -145,11 +145,16 @@ export const pt: Sentences = {
   'uploaded path cannot be represented as a file reference':
     'Este nome de arquivo não pode ser mencionado em uma mensagem.',
   'This project has come with Git settings that can run programs, and waits for your decision. Save or update it, and you will be asked.':
-    'Este projeto traz configurações do Git que podem executar programas e aguarda sua decisão. Salve-o ou atualize-o, e você será perguntado.',
+    'Este projeto traz configurações do Git que podem executar programas e aguarda sua decisão. Salve-o ou atualize-o, e a pergunta aparecerá.',
   'You have not allowed the Git settings that this project has come with, so nothing was done.':
     'Você não permitiu as configurações do Git deste projeto, por isso nada foi feito.',
   'Parts of this project lie in a place that cannot be checked, so nothing was done.':
     'Partes deste projeto estão em um lugar que não pode ser verificado, por isso nada foi feito.',
   'Git does not use this folder, as it belongs to another user of the computer.':
     'O Git não usa esta pasta porque ela pertence a outro usuário do computador.',
+  'Trust the project “{name}”?\n{problem}': 'Confiar no projeto “{name}”?\n{problem}',
+  'The folder belongs to another user of this computer.\n{problem}':
+    'A pasta pertence a outro usuário deste computador.\n{problem}',
+  'This project has come with Git settings that can run programs on this computer, or change where your work is sent. Allow them only if you know who made the project. When in doubt, cancel, and ask whoever gave it to you. You will be asked again when the settings change.':
+    'Este projeto traz configurações do Git que podem executar programas neste computador ou mudar para onde seu trabalho é enviado. Permita-as somente se souber quem criou o projeto. Em caso de dúvida, cancele e pergunte a quem lhe deu o projeto. A pergunta aparecerá de novo quando as configurações mudarem.',
 }

@@ -35,9 +35,9 @@ export const ru: Sentences = {
     '{name} не выдал ответ из-за своих правил о содержании. Спросите другими словами или выберите другую модель.',
   '{name} takes no more requests at the moment{reason}': '{name} пока не принимает новых запросов{reason}',
   '{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
-    '{name} недоступен по адресу {address} ({code}). Запустите службу или исправьте её адрес в настройках.',
+    '{name} недоступен по адресу {address} ({code}). Запустите сервис или исправьте его адрес в настройках.',
   'This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
-    'Этот компьютер не доверяет сертификату {name} ({code}). Как его установить, знает тот, кто управляет службой.',
+    'Этот компьютер не доверяет сертификату {name} ({code}). Как его установить, знает тот, кто управляет сервисом.',
   '{name} refused the key{reason} Enter its key again in the settings.':
     '{name} отклонил ключ{reason} Введите его ещё раз в настройках.',
   '{name} asks for a key{reason} Enter one in the settings.': '{name} требует ключ{reason} Введите его в настройках.',
@@ -78,22 +78,22 @@ export const ru: Sentences = {
     'Этот ключ задан в окружении, и удалить его можно только там.',
   'This is no address of a language model.': 'Это не адрес языковой модели.',
   '{name} does not offer the model {model}.': '{name} не предлагает модель {model}.',
-  'Nothing has been answered in this conversation yet.': 'В этой беседе ещё нет ответов.',
+  'Nothing has been answered in this conversation yet.': 'В этом разговоре ещё нет ответов.',
   'The message is empty.': 'Сообщение пустое.',
   'This workspace no longer exists.': 'Этой рабочей области больше нет.',
   'This file is no output.': 'Этот файл не является результатом.',
   '{file} no longer exists.': '{file} больше не существует.',
   'Nothing on this computer opens {file}.': 'На этом компьютере нет программы для {file}.',
-  'Work goes on in this conversation.': 'В этой беседе ещё идёт работа.',
+  'Work goes on in this conversation.': 'В этом разговоре ещё идёт работа.',
   'There is no agent preset {id}.': 'Нет предустановки агента {id}.',
   'The agent preset {id} cannot be used: {problem}': 'Предустановку агента {id} нельзя использовать: {problem}',
   'The request was not understood: {problem}': 'Запрос не понят: {problem}',
-  'This conversation has been closed.': 'Эта беседа закрыта.',
-  'This conversation no longer exists.': 'Этой беседы больше нет.',
+  'This conversation has been closed.': 'Этот разговор закрыт.',
+  'This conversation no longer exists.': 'Этого разговора больше нет.',
   'This conversation is open in another process. Close the window that uses it and try again.':
-    'Эта беседа открыта в другой программе. Закройте окно, которое её использует, и повторите попытку.',
+    'Этот разговор открыт в другой программе. Закройте окно, которое его использует, и повторите попытку.',
   'There is no folder {folder}.': 'Папки {folder} нет.',
-  'This conversation has no folder.': 'У этой беседы нет папки.',
+  'This conversation has no folder.': 'У этого разговора нет папки.',
   'A folder can’t have this name.': 'Папку нельзя так назвать.',
   'Enter the whole path of a folder.': 'Введите полный путь к папке.',
   'This system offers no folder dialog.': 'В этой системе нет окна выбора папки.',
@@ -110,18 +110,18 @@ export const ru: Sentences = {
   'automation execution interrupted; dispatch was not replayed':
     'Velquarin завершил работу раньше, чем она закончилась.',
   'automation claim interrupted before dispatch': 'Velquarin завершил работу раньше, чем она началась.',
-  'selected workspace is no longer authorized': 'Её рабочее пространство удалено.',
+  'selected workspace is no longer authorized': 'Её рабочая область удалена.',
   'target conversation is not live': 'Не удаётся открыть её разговор.',
   'automation was modified or disabled before the scheduled run started':
     'Задачу изменили или приостановили до начала.',
   'automation not found': 'Эта задача удалена.',
   'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true':
     'Уже есть задача, которая делает то же самое.',
-  'This conversation is being deleted.': 'Эта беседа удаляется.',
+  'This conversation is being deleted.': 'Этот разговор удаляется.',
   'A title needs at least one character.': 'В названии должен быть хотя бы один символ.',
   'A workspace needs a title.': 'Рабочей области нужно название.',
-  'The conversation could not be saved. {problem}': 'Не удалось сохранить беседу. {problem}',
-  'The file of this conversation cannot be read: {file}': 'Не удаётся прочитать файл этой беседы: {file}',
+  'The conversation could not be saved. {problem}': 'Не удалось сохранить разговор. {problem}',
+  'The file of this conversation cannot be read: {file}': 'Не удаётся прочитать файл этого разговора: {file}',
   'Some of the work in this conversation does not stop.': 'Часть работы в этой беседе не останавливается.',
   'There is a file of this name already.': 'Файл с таким именем уже есть.',
   'An image can have at most {size} MB.': 'Изображение может занимать не больше {size} МБ.',
@@ -147,4 +147,9 @@ export const ru: Sentences = {
     'Части этого проекта находятся там, где их нельзя проверить, поэтому ничего не сделано.',
   'Git does not use this folder, as it belongs to another user of the computer.':
     'Git не использует эту папку: она принадлежит другому пользователю компьютера.',
+  'Trust the project “{name}”?\n{problem}': 'Доверять проекту «{name}»?\n{problem}',
+  'The folder belongs to another user of this computer.\n{problem}':
+    'Папка принадлежит другому пользователю этого компьютера.\n{problem}',
+  'This project has come with Git settings that can run programs on this computer, or change where your work is sent. Allow them only if you know who made the project. When in doubt, cancel, and ask whoever gave it to you. You will be asked again when the settings change.':
+    'Этот проект содержит настройки Git, которые могут запускать программы на этом компьютере или менять место, куда отправляется ваша работа. Разрешайте их, только если знаете, кто создал проект. Если сомневаетесь, откажитесь и спросите того, кто вам его дал. Когда настройки изменятся, вопрос появится снова.',
 }

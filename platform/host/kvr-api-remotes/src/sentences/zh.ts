@@ -11,7 +11,7 @@ export const zh = {
   'Read the web page': '读取网页',
   'Type into a page of {site}:': '在 {site} 的网页中输入：',
   'Program the site “{name}”? What agents write there runs on this computer at once. It can read your files and use the network. You are asked once for this site:':
-    '允许 AI 为网站“{name}”编写程序吗？写入后会立即在这台电脑上运行，可以读取您的文件并使用网络。每个网站只询问一次：',
+    '允许 AI 为网站“{name}”编写程序吗？写入后会立即在这台电脑上运行，可以读取你的文件并使用网络。每个网站只询问一次：',
   'Plan the task “{title}”, which then runs by itself and may ask again:':
     '新建任务“{title}”，之后将自动运行，运行时可能再次询问：',
   'Save the task “{title}”, which does not run for now:': '保存任务“{title}”，暂不运行：',
@@ -20,7 +20,7 @@ export const zh = {
   'Delete the task:': '删除任务：',
   'No language model is set up yet. Add one in the settings.': '尚未设置语言模型，请在设置中添加。',
   '{name} cannot be reached at {address}.': '无法连接到 {name}（{address}）。',
-  '{name} cannot be reached at {address} ({code}).': '无法连接到 {name}（{address}）。',
+  '{name} cannot be reached at {address} ({code}).': '无法连接到 {name}（{address}，{code}）。',
   '{name} did not answer in time.': '{name} 未能及时回答。',
   '{name} broke off its answer.': '{name} 中断了回答。',
   '{name} sent an answer that cannot be read. If this comes again, choose another model.':
@@ -30,7 +30,7 @@ export const zh = {
     '{name} 因其内容规则而未给出回答。请换一种说法，或选择其他模型。',
   '{name} takes no more requests at the moment{reason}': '{name} 目前不再接受请求{reason}',
   '{name} cannot be reached at {address} ({code}). Start it, or correct its address in the settings.':
-    '无法连接到 {name}（{address}）。请启动该服务，或在设置中更正地址。',
+    '无法连接到 {name}（{address}，{code}）。请启动该服务，或在设置中更正地址。',
   'This computer does not trust the certificate of {name} ({code}). Whoever runs the service can tell how to install it.':
     '此电脑不信任 {name} 的证书（{code}）。请向服务的管理者询问如何安装证书。',
   '{name} refused the key{reason} Enter its key again in the settings.':
@@ -66,8 +66,8 @@ export const zh = {
   'The folder of this conversation cannot be written.': '无法写入此会话的文件夹。',
   'The agent cannot be reached.': '无法连接到智能体。',
   'This model is not offered any more.': '此模型已不再提供。',
-  'This provider is not set up any more.': '此模型服务已不再设置中。',
-  'The model provider "{provider}" is not set up any more.': '模型服务“{provider}”已不再设置中。',
+  'This provider is not set up any more.': '此模型服务已不在设置中。',
+  'The model provider "{provider}" is not set up any more.': '模型服务“{provider}”已不在设置中。',
   'This key comes from the environment and can only be removed there.': '此密钥来自环境变量，只能在那里移除。',
   'This is no address of a language model.': '这不是语言模型的地址。',
   '{name} does not offer the model {model}.': '{name} 不提供模型 {model}。',
@@ -131,11 +131,15 @@ export const zh = {
   'Velquarin could not validate the selected workspace': '无法检查所选文件夹，请重试。',
   'uploaded path cannot be represented as a file reference': '此文件名无法在消息中引用。',
   'This project has come with Git settings that can run programs, and waits for your decision. Save or update it, and you will be asked.':
-    '此项目自带可运行程序的 Git 设置，正在等待您决定。保存或更新此项目时会询问您。',
+    '此项目自带可运行程序的 Git 设置，正在等待你决定。保存或更新此项目时会询问你。',
   'You have not allowed the Git settings that this project has come with, so nothing was done.':
-    '您没有允许此项目自带的 Git 设置，因此未执行任何操作。',
+    '你没有允许此项目自带的 Git 设置，因此未执行任何操作。',
   'Parts of this project lie in a place that cannot be checked, so nothing was done.':
     '此项目的部分内容位于无法检查的位置，因此未执行任何操作。',
   'Git does not use this folder, as it belongs to another user of the computer.':
     '此文件夹属于这台电脑的另一个用户，Git 没有使用它。',
+  'Trust the project “{name}”?\n{problem}': '信任项目“{name}”吗？\n{problem}',
+  'The folder belongs to another user of this computer.\n{problem}': '此文件夹属于这台电脑的另一个用户。\n{problem}',
+  'This project has come with Git settings that can run programs on this computer, or change where your work is sent. Allow them only if you know who made the project. When in doubt, cancel, and ask whoever gave it to you. You will be asked again when the settings change.':
+    '此项目自带的 Git 设置可以在这台电脑上运行程序，或改变内容的发送位置。只有在你了解项目来源时才应允许。如有疑问，请取消，并向提供项目的人确认。这些设置变化后会再次询问。',
 }

@@ -131,7 +131,7 @@ export const ja: Texts = {
   'request.skip': 'スキップ',
   unsaved: '最近のメッセージはまだディスクに保存されていません：{reason}',
   'turn.working': '処理しています…',
-  'turn.delayed': '{reason} 再試行しています…',
+  'turn.delayed': '{reason}再試行しています…',
   'turn.stopped': '停止しました',
   'turn.cutOff': '回答がモデルの許す長さに達しました。',
   'turn.shortened':

@@ -94,7 +94,7 @@ export const zh: Texts = {
   'tool.name.automation_update': '修改任务',
   'tool.name.automation_archive': '删除任务',
   'tool.name.site_git': '使用 Git',
-  'tool.name.site_run': '使用站点的 Node',
+  'tool.name.site_run': '使用网站的 Node',
   'tool.running': '运行中',
   'tool.waiting': '等待你决定',
   'tool.failed': '失败',

@@ -456,7 +456,7 @@ export const tasksTexts: Record<Language, Texts> = {
     'delete.hint': 'Ela não será mais executada. As conversas dela ficam.',
     next: 'Próxima: {time}',
     paused: 'Pausada',
-    gone: 'A pasta já não existe',
+    gone: 'A pasta não existe mais',
     awake:
       'As tarefas são executadas enquanto o Velquarin está aberto, mesmo sem janela. O que se perder depois de sair é executado uma vez no próximo início.',
     held: 'Espera até que sua conta e os modelos dela estejam prontos',

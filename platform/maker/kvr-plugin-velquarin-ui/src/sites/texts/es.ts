@@ -22,7 +22,7 @@ export const es: Texts = {
   gone: 'Su carpeta ya no existe',
   'other-owner': 'Pertenece a otra cuenta u organización',
   'state.stopping': 'Deteniéndose',
-  'state.failed': 'Un error detuvo su vista previa en este ordenador',
+  'state.failed': 'Un error detuvo su vista previa en este equipo',
   starting: 'Comprobando e iniciando…',
   opening: 'Abriendo…',
   removing: 'Quitando…',
