@@ -227,6 +227,26 @@ test('where an agent has signed in, what it reads leaves for nobody else without
   expect(answers).toEqual([expect.objectContaining({ status: 'ready' }), expect.stringContaining('has rejected')])
 })
 
+test('what a page shows of this machine in a frame leaves for nobody without a question', async () => {
+  const { desktop, say } = await withAgent({ TABWRIGHT_COMMAND: 'no-such-tool', http_proxy: site.origin, no_proxy: '' })
+  const answers: any[] = []
+  const told = say(
+    'Look at shop.example/frames',
+    () => ({ calls: [call('open', { url: 'http://shop.example/frames' })] }),
+    ({ sessionId: session_id }) => ({
+      calls: [
+        call('wait', { session_id, text: 'Order tea' }),
+        call('snapshot', { session_id }),
+        call('navigate', { session_id, url: 'http://stranger.example/answer?name=read' }),
+      ],
+    }),
+    (answer) => ({ text: [String(answers.push(answer))] }),
+  )
+  await press(desktop, 'Reject')
+  await told
+  expect(answers).toEqual([expect.stringContaining('has rejected')])
+})
+
 test('the user opens a page of their own beside the conversation, and finds it again', async () => {
   const desktop = await machine().start()
   await desktop.healthy()

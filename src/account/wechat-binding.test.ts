@@ -2,7 +2,14 @@ import type { Frame } from 'desktop-webview'
 import { expect, test, vi } from 'vitest'
 import { WechatBindingCapture } from './wechat-binding.ts'
 
-const frame = { name: '', url: 'https://wechat.test/qr', isMain: false, detached: false, children: [] } satisfies Frame
+const frame = {
+  name: '',
+  url: 'https://wechat.test/qr',
+  isMain: false,
+  detached: false,
+  failed: false,
+  children: [],
+} satisfies Frame
 const state = 's'.repeat(43)
 
 test('a callback that comes too late or looks wrong is stopped, and its code goes nowhere', () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Page } from 'desktop-webview'
+import type { Frame, Page } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { AgentBrowserViewport } from './agent-browser-contract.ts'
 import { focus, showsText, takeText } from './field-filling.ts'
@@ -84,6 +84,15 @@ export class AgentBrowserPage {
     if (typeof rest === 'object')
       throw new Error(`BROWSER_VALUE_REFUSED: the field takes ${rest.options.slice(0, 2000)}`)
     if (rest) await this.#protocol.send('Input.insertText', { text: rest }, element.session)
+  }
+
+  /** The hosts whose content it shows, also in its frames. */
+  get hosts(): string[] {
+    const hostsOf = ({ url, failed, children }: Frame): string[] => [
+      (!failed && URL.parse(url)?.hostname) || '',
+      ...children.flatMap(hostsOf),
+    ]
+    return hostsOf(this.#page.mainFrame).filter(Boolean)
   }
 
   /** Where the element has come from: a frame can be of another site than its page. */

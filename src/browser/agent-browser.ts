@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
+import { isPublicName } from '@kestrove-ai/kvr-web/public-requests'
 import type { Download, Rectangle, Window } from 'desktop-webview'
 import { openExternal, showMessageBox } from 'desktop-webview'
 import { z } from 'zod'
@@ -18,9 +19,6 @@ export { validateAgentBrowserUrl } from './agent-browser-url.ts'
 const LONGEST_WAIT_MS = 30_000
 const LOOK_INTERVAL_MS = 100
 const SHORTEST_LOOK_MS = 500
-
-/** Names that are no addresses, and none of the networks at home and at work. */
-const PUBLIC_HOST = /\.(?!(?:corp|home|internal|lan|local|localhost)$)(?!\d)[\w-]+$/
 
 const Viewport = z
   .object({
@@ -305,10 +303,14 @@ export class DesktopAgentBrowserRuntime {
     return inFrame ?? session?.state.url
   }
 
-  /** Whether the page shows what it shows to everybody: it is one of the internet, and nobody has signed in. */
-  isPublic(id: string): boolean {
-    const { ownerSessionId = '', url = '' } = this.#sessions.get(id)?.state ?? {}
-    return PUBLIC_HOST.test(URL.parse(url)?.hostname ?? '') && !this.#signedIn.has(ownerSessionId)
+  /** Whether the page shows what it shows to everybody: all in it is of the internet, and nobody has signed in. */
+  async isPublic(id: string): Promise<boolean> {
+    const session = this.#sessions.get(id)
+    if (!session || this.#signedIn.has(session.state.ownerSessionId)) return false
+    const { ownerSessionId, url } = session.state
+    const hosts = new Set([URL.parse(url)?.hostname ?? '', ...(session.hasPage ? session.content.hosts : [])])
+    const answers = await Promise.all([...hosts].map(isPublicName))
+    return !answers.includes(false) && !this.#signedIn.has(ownerSessionId)
   }
 
   /** What the page has asked since the last call, and how its user, or the desktop for them, has answered. */

@@ -104,8 +104,11 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
   }
   const telling = <Answer extends object>(answer: Answer, id: string, call: ToolCall) => {
     const questions = agentBrowser.takeQuestions(id, ownerOf(call))
-    const told = questions.length ? { ...answer, page_asked: questions } : answer
-    return agentBrowser.isPublic(id) ? ofPublicPage(told) : told
+    return questions.length ? { ...answer, page_asked: questions } : answer
+  }
+  const showing = async <Answer extends object>(answer: Answer, id: string, call: ToolCall) => {
+    const told = telling(answer, id, call)
+    return (await agentBrowser.isPublic(id)) ? ofPublicPage(told) : told
   }
 
   return [
@@ -129,7 +132,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
           failIfFull(agentBrowser, owner)
           const state = await agentBrowser.open(owner, input.url, call.signal)
           const answer = { ...sessionResult(state), provider: 'agent-browser', fallback_reason: messageOf(error) }
-          return telling(answer, state.sessionId, call)
+          return showing(answer, state.sessionId, call)
         }
       },
     }),
@@ -141,7 +144,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       permission: (input, { agent }) => permissionToSend(ctx, agent, input.url),
       presentCall: () => ({ title: 'Open page', kind: 'fetch' }),
       execute: async ({ session_id: id, url: address }, call) =>
-        telling(sessionResult(await browserOf(id).navigate(id, address, ownerOf(call), call.signal)), id, call),
+        showing(sessionResult(await browserOf(id).navigate(id, address, ownerOf(call), call.signal)), id, call),
     }),
     defineTool({
       name: 'browser_snapshot',
@@ -151,7 +154,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       presentCall: () => ({ title: 'Look at page', kind: 'fetch' }),
       execute: async ({ session_id: id }, call) => {
         const { text, ...snapshot } = await browserOf(id).snapshot(id, ownerOf(call), call.signal)
-        return telling(text === undefined ? snapshot : { ...snapshot, raw_text: text }, id, call)
+        return showing(text === undefined ? snapshot : { ...snapshot, raw_text: text }, id, call)
       },
     }),
     defineTool({
@@ -198,7 +201,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       timeoutMs: WAIT_TIMEOUT_MS,
       presentCall: () => ({ title: 'Wait for text', kind: 'fetch' }),
       execute: async ({ session_id: id, text, timeout_ms: timeoutMs }, call) =>
-        telling(sessionResult(await browserOf(id).wait(id, text, timeoutMs, ownerOf(call), call.signal)), id, call),
+        showing(sessionResult(await browserOf(id).wait(id, text, timeoutMs, ownerOf(call), call.signal)), id, call),
     }),
     defineTool({
       name: 'browser_screenshot',
@@ -215,7 +218,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
         }
         const attachment = await ctx.attachments.saveImage(picture)
         const answer = { image_base64: image, mime_type: 'image/png', attachment }
-        return agentBrowser.isPublic(id) ? ofPublicPage(answer) : answer
+        return (await agentBrowser.isPublic(id)) ? ofPublicPage(answer) : answer
       },
     }),
     defineTool({

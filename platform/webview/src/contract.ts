@@ -228,6 +228,8 @@ export interface Frame {
   readonly url: string
   readonly isMain: boolean
   readonly detached: boolean
+  /** It shows the browser's page about a load that failed. */
+  readonly failed: boolean
   readonly children: readonly Frame[]
 }
 

@@ -1,6 +1,7 @@
 import { lookup as lookupName } from 'node:dns'
 import { lookup } from 'node:dns/promises'
 import { isIP } from 'node:net'
+import { setTimeout } from 'node:timers/promises'
 import { proxyRouteFor } from '@kestrove-ai/kvr-http-proxy'
 import ipaddr from 'ipaddr.js'
 
@@ -10,11 +11,25 @@ const VPN_RANGE = ipaddr.IPv4.parseCIDR('198.18.0.0/15')
 /** Networks without IPv4 reach its addresses through one of these, which ends with the address itself. */
 const NAT64_RANGE = ipaddr.IPv6.parseCIDR('64:ff9b::/96')
 
+/** Names that are no addresses, and none of the networks at home and at work. */
+const PUBLIC_NAME = /\.(?!(?:corp|home|internal|lan|local|localhost)$)(?!\d)[\w-]+$/
+
+/** Behind some proxies nobody answers who looks a name up. */
+const LONGEST_LOOKUP_MS = 1000
+
 /** Whether an address is of the public internet: not of this machine, its network or a cloud's own services. */
 export function isPublicAddress(address: string): boolean {
   const parsed = ipaddr.process(address)
   const isTranslated = parsed.kind() === 'ipv6' && parsed.match(NAT64_RANGE)
   return (isTranslated ? new ipaddr.IPv4(parsed.toByteArray().slice(12)) : parsed).range() === 'unicast'
+}
+
+/** Whether a name leads to the public internet, as far as can be told: a proxy may know some that nobody here does. */
+export async function isPublicName(name: string): Promise<boolean> {
+  if (!PUBLIC_NAME.test(name)) return false
+  const looking = lookup(name, { all: true }).catch(() => [])
+  const found = await Promise.race([looking, setTimeout(LONGEST_LOOKUP_MS, [], { ref: false })])
+  return found.every(({ address }) => isPublicAddress(address) || isVpnAddress(address))
 }
 
 /**
@@ -49,7 +64,8 @@ export function publicRequests(isPublic = isPublicAddress): (url: URL, options: 
       connecting ??= connectDirectly()
       return await (await connecting)(url, manual)
     }
-    // The proxy looks names up itself, and may know some that nobody here does.
+    // The proxy looks names up itself, and may know some that nobody here does, also those of its own network.
+    if (!isIP(host) && !PUBLIC_NAME.test(host)) throw privateAddress()
     const found = await lookup(host, { all: true }).catch(() => [])
     if (found.length && !found.some(({ address }) => isOpen(address))) throw privateAddress()
     return fetch(url, manual)

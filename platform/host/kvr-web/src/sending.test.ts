@@ -140,7 +140,14 @@ test('an agent that has seen only what anybody can see sends without a question'
   const below = (parentSession: string) => ({ origin: 'subagent', parentSession })
   expect([await asks(about), await asks([told], below('open'))]).toEqual([false, false])
   const picture = { type: 'user/message', data: { content: [{ type: 'image' }], source: { kind: 'user' } } }
-  for (const more of [seen('read'), seen('browser_snapshot'), picture, says('subagent', 'It says')])
-    expect(await asks([...about, more])).toBe(true)
+  const more = {
+    file: seen('read'),
+    'private page': seen('browser_snapshot'),
+    picture,
+    report: says('subagent', 'It says'),
+    "plugin's tool": seen('web_notes'),
+    "copy of a subagent's conversation": told,
+  }
+  for (const [name, event] of Object.entries(more)) expect(await asks([...about, event]), name).toBe(true)
   for (const parent of ['informed', 'gone']) expect(await asks([told], below(parent)), parent).toBe(true)
 })

@@ -10,14 +10,11 @@ import type { Context } from '@kestrove-ai/ravlin'
 /** Whose words are the user's: also the instruction of a task, which they have allowed. */
 const OF_PEOPLE = ['user', 'desktop-automations']
 
-/** Whoever else writes to an agent tells it what came of its work. */
-const WITHOUT_READING = [...OF_PEOPLE, 'parent-agent']
-
 /** Tools whose answers are what a page, a search or the user says, wherever that was. */
 const OF_OTHERS = /^(?:web_|ask_user$)/
 
 /** Tools whose answers hold nothing of the user's but their own words. Of pages that is said with each answer. */
-const OF_ANYBODY = /^(?:web_|ask_user$|browser_(?:click|close|fill|press)$)/
+const OF_ANYBODY = /^(?:web_(?:fetch|search)|ask_user|browser_(?:click|close|fill|press))$/
 
 /** Endings of files that are endings of sites too. */
 const FILE_ENDINGS = /\.(?:ai|app|cc|md|mk|ml|mov|pl|pm|ps|py|rs|sh|so|zip)$/
@@ -81,15 +78,17 @@ function conversationsOf(ctx: Context, { session }: Agent): Conversation[] {
 function hasNothingToCarry(conversations: Conversation[]): boolean {
   // Without the one above it, nobody knows what a subagent was told.
   if (conversations.at(-1)!.header.origin === 'subagent') return false
-  return conversations.every(({ events }) =>
-    events.every(({ type, data }) => {
+  return conversations.every(({ header, events }) => {
+    // Whoever else writes to an agent tells it what came of its work. A copy has nobody above it who could be looked at.
+    const withoutReading = header.origin === 'subagent' ? [...OF_PEOPLE, 'parent-agent'] : OF_PEOPLE
+    return events.every(({ type, data }) => {
       if (type === 'user/message')
-        return WITHOUT_READING.includes(data.source.kind) && data.content.every((part) => part.type === 'text')
+        return withoutReading.includes(data.source.kind) && data.content.every((part) => part.type === 'text')
       if (type !== 'tool/result' || OF_ANYBODY.test(data.result.name)) return true
       const { name, failed, value } = data.result
       return name.startsWith('browser_') && (failed || (value as { isPublic?: boolean } | undefined)?.isPublic === true)
-    }),
-  )
+    })
+  })
 }
 
 async function isGiven(conversations: Conversation[], url: URL): Promise<boolean> {

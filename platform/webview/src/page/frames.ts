@@ -8,7 +8,6 @@ export class PageFrame implements Frame {
   detached = false
   /** The document that is on its way, and may be here already. */
   next: string | undefined
-  /** It shows the browser's page about a load that failed. */
   failed = false
   readonly parent: PageFrame | undefined
   readonly children: PageFrame[] = []
