@@ -75,8 +75,6 @@ test('an image is sent with a message, and goes with the last conversation that 
   await sessions.call('prompt', id, { text: '', attachmentIds: [image.attachmentId] })
   await root.agents.get(id)!.whenIdle()
   expect(endpoint.requests[0]!.body.messages[1].content).toMatchObject([{ type: 'image_url' }])
-  const file = path.join(home, 'kvr', 'attachments', image.attachmentId)
-  expect(endpoint.requests[0]!.body.messages[0].content).toContain(`\n${file} (image/png)`)
   const fork = await sessions.call('fork', { sessionId: id })
 
   const kept = () => new Set(readdirSync(path.join(home, 'kvr', 'attachments')).map((name) => path.parse(name).name))

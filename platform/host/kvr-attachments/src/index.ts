@@ -36,11 +36,6 @@ export function apply(ctx: Context): void {
     // What a deleted conversation showed goes with it, unless another one shows it too.
     scope.on('api-session/removed', () => store.removeUnused(findUsed))
   })
-  ctx.inject(['systemPrompt'], (scope) => {
-    const text = ({ session }: { session: { events: readonly SessionEvent[] } }) =>
-      nameFiles(session.events, path.join(home, 'attachments'))
-    scope.effect(() => scope.systemPrompt.section({ name: 'attachments', order: 9000, text }), 'attachments: prompt')
-  })
   ctx.inject(['connection'], (scope) => {
     const fetch = (request: Request) => answer(store, request)
     const route = {
@@ -52,18 +47,6 @@ export function apply(ctx: Context): void {
     } as const
     scope.effect(() => scope.connection.fetch.register(route), 'attachments: route')
   })
-}
-
-const HINT = "The images in the user's messages are files too, the latest last. Copy one to where it is needed:"
-const MOST_NAMED = 20
-
-/** An agent sees the images, but couldn't put a photograph on a site without its file. */
-function nameFiles(events: readonly SessionEvent[], folder: string): string {
-  const sent = events.flatMap((event) => (event.type === 'user/message' ? event.data.content : []))
-  const files = sent.flatMap((part) =>
-    part.type === 'image' ? `${path.join(folder, part.attachment.attachmentId)} (${part.attachment.mediaType})` : [],
-  )
-  return files.length ? [HINT, ...files.slice(-MOST_NAMED)].join('\n') : ''
 }
 
 const shownImages: SessionProjection<string[]> = {

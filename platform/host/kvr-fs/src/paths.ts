@@ -4,8 +4,8 @@ import { homedir } from 'node:os'
 import path from 'node:path'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
 
-/** What people work in, and the images that they have sent, beside the application's own files. */
-const WORK = ['workspaces', 'sites', 'attachments']
+/** What people work in, beside the application's own files. */
+const WORK = ['workspaces', 'sites']
 
 /** Linux has the environment and the memory of running programs there, and the keys with them. */
 const PROCESS = /^\/proc\/\d+(\/|$)/

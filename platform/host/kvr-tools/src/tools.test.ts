@@ -227,7 +227,6 @@ posixTest(
       [`export PATH='${home}/bin:/bin'; data/kvr/bin/node`, false],
       [`ls '${home}/bin' '${home}/credentials.json'`, true],
       ['cat data/kvr/workspaces/default/a', false],
-      ['cp data/kvr/attachments/photo .', false],
     ] as const) {
       for (const _ of [1, 2]) await run('bash', { command })
       const question = `${isTold ? reaching : 'Run: '}${command}`
