@@ -26,7 +26,6 @@ const WRITING = ['write', 'edit']
 
 export const APPROVAL_CARD_TIMEOUT_MS = 120_000
 const QUESTION_CARD_TIMEOUT_MS = 15_000
-const TIMER_SLACK_MS = 50
 
 /** What an agent waits for is asked on a card first, while the user is somewhere else; then in the conversation. */
 export function askOnCards(ctx: Context, { runtime, settings, tasks }: AttentionParts): void {
@@ -57,7 +56,7 @@ export function askOnCards(ctx: Context, { runtime, settings, tasks }: Attention
         isAwaited: true,
         conversation: conversationOf(agent),
       }
-      const answer = askOnCard(runtime, card, signal)
+      const answer = runtime.notifyInteractive(card, signal)
       ctx.get('userRequests')?.waitElsewhere(agent, 'approval', answer)
       const outcome = await answer
       const decision = outcome?.kind === 'action' ? outcome.id : undefined
@@ -84,27 +83,13 @@ export function askOnCards(ctx: Context, { runtime, settings, tasks }: Attention
         isAwaited: true,
         conversation: conversationOf(agent),
       }
-      const answer = askOnCard(runtime, card, signal)
+      const answer = runtime.notifyInteractive(card, signal)
       ctx.get('userRequests')?.waitElsewhere(agent, 'question', answer)
       await answer
       return next()
     },
     { prepend: true },
   )
-}
-
-/** Where nobody was there to see the card, the system keeps a notice: a task of the morning may ask before its user comes. */
-async function askOnCard(
-  runtime: AttentionRuntime,
-  card: DesktopAttentionRequest & { timeoutMs: number },
-  signal?: AbortSignal,
-) {
-  const began = performance.now()
-  const outcome = await runtime.notifyInteractive(card, signal)
-  const isLate = performance.now() - began > card.timeoutMs - TIMER_SLACK_MS
-  const { title, body } = card
-  if (outcome?.kind === 'dismissed' && isLate && !signal?.aborted) runtime.notifyAttention({ title, body })
-  return outcome
 }
 
 /** A subagent asks in the conversation that has started it. */

@@ -3,7 +3,7 @@ import type { JobEvent } from '@kestrove-ai/kvr-jobs'
 import type { SessionEvent, SessionEventBody } from '@kestrove-ai/kvr-session'
 import { Context } from '@kestrove-ai/ravlin'
 import type { Notice } from 'desktop-webview'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { DesktopAttentionOutcome, DesktopAttentionRequest } from '../window/notification-window.ts'
 import * as notifications from './notifications.ts'
 
@@ -141,27 +141,6 @@ test('an approval is decided on its card only where the card shows all of it', a
     ['approval:3', `bash · ${'x'.repeat(232)}…`, 'reject,open'],
     ['approval:4', 'write · 修改 .bashrc', 'reject,open'],
     ['approval:5', 'write · 修改\n.bashrc\n\n+ ls', 'allow,reject,open'],
-  ])
-})
-
-test('a question whose card nobody has seen leaves a notice, and one that was put away leaves none', async () => {
-  vi.useFakeTimers({ toFake: ['performance'] })
-  onTestFinished(() => void vi.useRealTimers())
-  const { root, runtime, said, approve } = await host()
-  const ask = () => root.waterfall('user-questions/request', { questions: [] } as never, async () => [] as never)
-  await ask()
-  await approve({})
-  expect(said).toEqual([])
-  runtime.notifyInteractive = async ({ timeoutMs }) => {
-    vi.advanceTimersByTime(timeoutMs!)
-    return { kind: 'dismissed' }
-  }
-  await ask()
-  await approve({})
-  await approve({ signal: AbortSignal.abort() })
-  expect(said).toEqual([
-    'Your Answer Is Needed: The task is waiting for your answer in Velquarin.',
-    'Permission Required: bash · Run: ls',
   ])
 })
 
