@@ -1,4 +1,3 @@
-import { foldedText } from '@kestrove-ai/kvr-api-remotes'
 import type { SessionList, SessionStatuses } from '@kestrove-ai/kvr-api-remotes/client'
 import { workspaceLabel } from './folder-names.ts'
 import {
@@ -63,5 +62,5 @@ export function deriveSearchResults(search: {
 
 /** Chinese input methods write the same letters and digits in another width. */
 function plain(text: string): string {
-  return foldedText(text.normalize('NFKC'))
+  return text.normalize('NFKC').toLowerCase()
 }

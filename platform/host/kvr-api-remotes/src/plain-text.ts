@@ -1,10 +1,6 @@
-/** Latin letters with accents, and the Russian ё: who looks for "cafe" means "Café" too. */
-const ACCENTED = /[\u00c0-\u024f\u0401\u0451\u1e00-\u1eff]/g
-
-/** As searches compare it: in small letters of the usual width without accents, each in the place where it was. */
+/** As searches compare it: in small letters of the usual width, each in the place where it was. */
 export function foldedText(text: string): string {
   return text
-    .replace(ACCENTED, (letter) => letter.normalize('NFD').charAt(0))
     .replace(/[\uff01-\uff5e]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
     .replaceAll('\u3000', ' ')
     .toLowerCase()

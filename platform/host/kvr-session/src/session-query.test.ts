@@ -11,7 +11,6 @@ test.each([
   ],
   ['needle', `${'无'.repeat(50)}needle`, '…needle'],
   ['熏蒸 保温杯', '保温杯的包装要求：木箱必须熏蒸', '保温杯的包装要求：木箱必须熏蒸'],
-  ['cafe português елка', 'Café em portugues, ЁЛКА', 'Café em portugues, ЁЛКА'],
   ['fob　price', 'The ＰＲＩＣＥ is ＦＯＢ Ningbo', 'The ＰＲＩＣＥ is ＦＯＢ Ningbo'],
 ])('an excerpt has %j in sight, and reads as what was said', async (query, text, snippet) => {
   const event = { type: 'user/message', data: { content: [{ type: 'text', text }] } }
