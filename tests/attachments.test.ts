@@ -12,8 +12,7 @@ const script = <Value>(desktop: Desktop, source: string) =>
 test('what is dropped on the composer reaches the agent, and is still there after a restart', async () => {
   const endpoint = await scriptedEndpoint()
   onTestFinished(() => void endpoint.close())
-  const model = { KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }
-  const { start, home } = machine(model)
+  const { start, home } = machine(endpoint.environment)
   const [folder, report, notes, image] = ['my docs', 'Plan.pdf', 'my "notes".txt', 'dot.png'].map((name) =>
     path.join(home, name),
   ) as [string, string, string, string]
@@ -63,8 +62,7 @@ test('what is dropped on the composer reaches the agent, and is still there afte
 test('an agent reads what was attached without asking, but not what the text merely names', async () => {
   const endpoint = await scriptedEndpoint()
   onTestFinished(() => void endpoint.close())
-  const model = { KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }
-  const { start, home } = machine(model)
+  const { start, home } = machine(endpoint.environment)
   const [report, link, secret] = ['papers/My plan.pdf', 'Link.pdf', 'papers/secret'].map((name) =>
     path.join(home, name),
   ) as [string, string, string]

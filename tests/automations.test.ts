@@ -38,7 +38,7 @@ test('a task whose time has passed while nobody was signed in runs once, for who
   const endpoint = await scriptedEndpoint()
   endpoint.answer(() => ({ text: ['Nothing new.'] }))
   onTestFinished(() => void endpoint.close())
-  const { start } = machine({ KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' })
+  const { start } = machine(endpoint.environment)
 
   const first = await start()
   await first.healthy()

@@ -12,7 +12,7 @@ async function withModel() {
   onTestFinished(() => void endpoint.close())
   return {
     endpoint,
-    ...machine({ KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }),
+    ...machine(endpoint.environment),
   }
 }
 

@@ -12,7 +12,7 @@ const ask = <Value>(desktop: Desktop, script: string) =>
 test('an agent reads papers, looks at their pages and hands over a file, which opens with a click', async () => {
   const endpoint = await scriptedEndpoint()
   onTestFinished(() => void endpoint.close())
-  const user = machine({ KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' })
+  const user = machine(endpoint.environment)
   // Where its conversation works: the agent asks before it reads anything else.
   const papers = path.join(user.hostHome, 'workspaces', 'default')
   cpSync(samples, papers, { recursive: true })

@@ -13,8 +13,7 @@ test.runIf(hasScreen)(
     const endpoint = await scriptedEndpoint()
     onTestFinished(() => void endpoint.close())
     endpoint.answer(() => ({ text: ['新增首页'] }))
-    const model = { KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }
-    const { desktop, root, says } = await startWithSite(model)
+    const { desktop, root, says } = await startWithSite(endpoint.environment)
     const pick = (folder: string) =>
       desktop.run(({ ctx }, path) => {
         ctx.get('desktopRuntime')!.pickDirectory = async () => ({ path, name: '' })

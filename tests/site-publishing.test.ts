@@ -26,8 +26,7 @@ test.runIf(hasScreen)(
     const endpoint = await scriptedEndpoint()
     onTestFinished(() => void endpoint.close())
     endpoint.answer(() => ({ text: ['新增首页'] }))
-    const model = { KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }
-    const { desktop, ask, root, told, says } = await startWithSite(model)
+    const { desktop, ask, root, told, says } = await startWithSite(endpoint.environment)
     /** The host believes only in the end of what it has seen begin. */
     const isSeen = () =>
       vi.waitFor(async () => {

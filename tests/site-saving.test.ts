@@ -12,8 +12,7 @@ test.runIf(hasScreen)(
     const endpoint = await scriptedEndpoint()
     onTestFinished(() => void endpoint.close())
     endpoint.answer(() => ({ text: ['新增首页'] }))
-    const model = { KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }
-    const { desktop, root, says } = await startWithSite(model)
+    const { desktop, root, says } = await startWithSite(endpoint.environment)
     writeFileSync(path.join(root, 'index.html'), 'mine\n')
     await press(desktop, 'Sites')
     await press(desktop, 'More: tea')

@@ -23,8 +23,7 @@ test('an agent works in the browser that its user has open, until the conversati
     const call = calls.shift()
     return call ? { calls: [call] } : { text: ['Done'] }
   })
-  const model = { KVR_LLM_BASE_URL: endpoint.baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' }
-  const desktop = await machine({ ...model, TABWRIGHT_COMMAND: tool.command }).start()
+  const desktop = await machine({ ...endpoint.environment, TABWRIGHT_COMMAND: tool.command }).start()
   await desktop.healthy()
   const id = await desktop.run(async ({ ctx }) => {
     const { agent } = await ctx.agents.create({ meta: { cwd: ctx.workspaceRegistry.list()[0]!.path } })

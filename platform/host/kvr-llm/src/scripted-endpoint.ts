@@ -77,8 +77,11 @@ export async function scriptedEndpoint(...replies: Reply[]) {
     response.end()
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
   return {
-    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+    baseUrl,
+    /** With this an application begins with the endpoint's model. */
+    environment: { KVR_LLM_BASE_URL: baseUrl, KVR_LLM_MODEL: 'scripted', KVR_LLM_API_KEY: 'key' },
     requests,
     /** The names of the next conversations; without one they keep their first words. */
     titles,
