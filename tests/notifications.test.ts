@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { startSite } from '../src/browser/test-site.ts'
-import { type Desktop, hasScreen, machine, patience, startScreen } from './desktop.ts'
+import { type Desktop, hasScreen, machine, patience, press as pressInWindow, startScreen } from './desktop.ts'
 
 const site = startSite({ '/': '<h1>Prices</h1>' })
 
@@ -164,9 +164,12 @@ test.runIf(hasScreen)(
         place.x + 50,
         place.y + 50,
       )
-      expect(await inPage(rows)).toContain('Waiting for approval')
+      // The column says so first. Another click, which comes after the page was handed back, would take it again.
+      const control = `document.querySelector('.kvr-browser-control button')?.innerText`
+      expect(await inPage(control)).toBe('Hand back')
     }, patience)
-    await inPage(`document.querySelector('.kvr-browser-control button').click()`)
+    await isMarked('Waiting for approval')
+    await pressInWindow(desktop, 'Hand back')
     await isMarked('Running')
   },
 )
