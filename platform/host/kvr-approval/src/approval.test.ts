@@ -192,6 +192,25 @@ posixTest('other handlers may decide, and where no page can come nobody is waite
   }
 })
 
+test('a site that is allowed once asks again, as everything does', async () => {
+  const { root, agent } = await start()
+  const ask = async (decision: ApprovalDecision) => {
+    const decided = root.approvals.decide({
+      agent,
+      callId: 'call',
+      toolName: 'web_fetch',
+      displayReason: { en: 'Open a page' },
+      detail: 'https://tea.example/',
+      covers: { kind: 'site', name: 'tea.example' },
+      signal: new AbortController().signal,
+    })
+    root.userRequests.answer(agent.id, (await asked(root, agent))[0]!.id, say(decision))
+    return decided
+  }
+  expect(await ask('allowed-once')).toBe('allowed-once')
+  expect(await ask('rejected')).toBe('rejected')
+})
+
 test('a model asks the user and gets the answers, or hears that there are none', async () => {
   const { root, agent } = await start()
   const questions = [
