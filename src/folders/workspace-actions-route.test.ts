@@ -63,32 +63,39 @@ test('a folder on a network that is gone is given up, and keeps one look waiting
   expect((await ask()).status).toBe('available')
 })
 
-test('many folders on a drive that is gone keep two looks waiting, and the others are looked at', async () => {
+test('drives that are gone keep one look each waiting, and all folders elsewhere are looked at', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const answers: (() => void)[] = []
-  const folder = { isDirectory: () => true }
-  const look = vi.fn(async (path: string) => {
-    if (path.startsWith('/mnt/gone')) await new Promise<void>((resolve) => answers.push(resolve))
-    if (path === '/here/2') throw Object.assign(new Error(), { code: 'ENOENT' })
-    return folder
-  })
-  const paths = ['/mnt/gone/1', '/mnt/gone/2', '/mnt/gone/3', '/mnt/gone/4', '/here/1', '/here/2']
-  const ask = async () => {
+  // The system may know the top folder of a drive still, and nothing that lies there.
+  const silent = /^\/home\/li\/(nas|photos|remembered\/.)/
+  let isBack = false
+  const look = async (path: string) => {
+    if (!isBack && silent.test(path)) await new Promise<void>((resolve) => answers.push(resolve))
+    if (path.endsWith('/removed')) throw Object.assign(new Error(), { code: 'ENOENT' })
+    return { isDirectory: () => true }
+  }
+  const ask = async (...names: string[]) => {
     const asked = directoryStatuses(
-      paths.map((path) => ({ workspaceId: path, path })),
+      names.map((name) => ({ workspaceId: name, path: `/home/li/${name}` })),
       look,
     )
     await vi.advanceTimersByTimeAsync(4500)
     return (await asked).map(({ status }) => status)
   }
-  const found = ['unavailable', 'unavailable', 'unavailable', 'unavailable', 'available', 'missing']
-  expect([await ask(), await ask()]).toEqual([found, found])
+  const askAll = () => ask('nas/1', 'nas/2', 'nas/3/removed', 'photos', 'photos/1', 'here', 'removed')
+  const gone = Array(5).fill('unavailable')
+  expect([await askAll(), await askAll()]).toEqual(Array(2).fill([...gone, 'available', 'missing']))
   expect(answers).toHaveLength(2)
-  for (const answer of answers.splice(0)) answer()
-  await vi.advanceTimersByTimeAsync(1)
-  expect(await ask()).toEqual(found)
-  for (const answer of answers.splice(0)) answer()
+
+  const remembered = Array.from({ length: 20 }, (_, index) => `remembered/${index}`)
+  expect(new Set(await ask(...remembered))).toEqual(new Set(['unavailable']))
+  expect(answers).toHaveLength(8)
+
+  isBack = true
+  for (const answer of answers) answer()
+  const back = ['available', 'available', 'missing', 'available', 'available', 'available', 'missing']
+  expect(await askAll()).toEqual(back)
 })
 
 test('whoever asks while others do hears the same', async () => {

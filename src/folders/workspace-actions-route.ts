@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import path from 'node:path'
 import { error } from '../common/desktop-loopback.ts'
-import { lateLooks, lookWithin, MOST_LATE } from '../common/late-looks.ts'
+import { lookWithin } from '../common/late-looks.ts'
 import type { PrivateAnswer } from '../common/private-route.ts'
 import { answerPrivateRequest } from '../common/private-route.ts'
 import { isRecord } from '../common/records.ts'
@@ -11,7 +11,7 @@ import type { DirectoryStatus, WorkspaceDirectory } from './workspace-actions-co
 
 const MAX_BODY_BYTES = 4096
 const WORKSPACE_ID = /^[A-Za-z0-9_-]{1,128}$/
-/** The page gives up on all folders after five seconds, and two of them may be late. */
+/** The page gives up on all folders after five seconds. */
 const LONGEST_LOOK_MS = 2000
 
 export interface WorkspaceActions {
@@ -41,45 +41,48 @@ export async function handleDesktopWorkspaceActionsRequest(
   })
 }
 
-/** Every look at a folder that does not answer keeps one of the few threads that all files of the process share. */
+/** All at once, as the page waits for all of them. */
+export function directoryStatuses(workspaces: readonly Place[], look: Look = stat): Promise<WorkspaceDirectory[]> {
+  return Promise.all(workspaces.map((workspace) => directoryStatus(workspace, look)))
+}
+
+/** Looks through links, as an agent that works in the folder does. */
+export async function directoryStatus(workspace: Place, look: Look = stat): Promise<WorkspaceDirectory> {
+  return { ...workspace, status: (await statusSoon(workspace.path, look)) ?? 'unavailable' }
+}
+
+/** Looks that go on. One on a network that is gone may never end. */
 const looking = new Map<string, Promise<DirectoryStatus>>()
 
-/** How each folder was found last. */
-const known = new Map<string, DirectoryStatus>()
+/**
+ * Nothing when the answer is late. Looks at the folders above first: all that lies on a drive that is gone then waits for
+ * one look, at the drive itself, and nothing else does.
+ */
+async function statusSoon(folder: string, look: Look): Promise<DirectoryStatus | undefined> {
+  const above = path.dirname(folder)
+  if (above !== folder && !(await statusSoon(above, look))) return undefined
+  const found = looking.get(folder) ?? inTurn(() => statusOf(folder, look)).finally(() => looking.delete(folder))
+  looking.set(folder, found)
+  return lookWithin(found, LONGEST_LOOK_MS)
+}
 
 /**
- * One after the other, those without an answer last: a drive that is gone may hold many folders. While two of them keep
- * everybody waiting, nothing else is looked at there, nor said to be there. For other places there is one more look.
+ * Each look keeps one of the sixteen threads that read all files of the application. The system may still know the top
+ * folder of a drive that is gone, and then every folder there has a look of its own.
  */
-export async function directoryStatuses(
-  workspaces: readonly Place[],
-  look: Look = stat,
-): Promise<WorkspaceDirectory[]> {
-  const isSilent = ({ path }: Place) => known.get(path) === 'unavailable'
-  for (const workspace of [...workspaces.filter((one) => !isSilent(one)), ...workspaces.filter(isSilent)]) {
-    const late = [...looking.keys()].filter((folder) => known.get(folder) === 'unavailable')
-    if (late.includes(workspace.path)) continue
-    const isElsewhere = !late.some((folder) => driveOf(folder) === driveOf(workspace.path))
-    if (lateLooks() < MOST_LATE + Number(isElsewhere)) await directoryStatus(workspace, look)
-    else known.set(workspace.path, 'unavailable')
+let free = 8
+const waiting: (() => void)[] = []
+
+async function inTurn<Found>(look: () => Promise<Found>): Promise<Found> {
+  if (free) free -= 1
+  else await new Promise<void>((resolve) => waiting.push(resolve))
+  try {
+    return await look()
+  } finally {
+    const next = waiting.shift()
+    if (next) next()
+    else free += 1
   }
-  return workspaces.map((one) => ({ ...one, status: known.get(one.path)! }))
-}
-
-/** Near enough, and without a look: a letter or a share on Windows, else a folder such as "/Volumes/Backup". */
-function driveOf(folder: string): string {
-  const { root } = path.parse(folder)
-  return root.length > 1 ? root : folder.split('/', 3).join('/')
-}
-
-/** Looks through links, as an agent that works in the folder does. One on a network that is gone may never answer. */
-export async function directoryStatus(workspace: Place, look: Look = stat): Promise<WorkspaceDirectory> {
-  const { path: folder } = workspace
-  const found = looking.get(folder) ?? statusOf(folder, look).finally(() => looking.delete(folder))
-  looking.set(folder, found)
-  const status = (await lookWithin(found, LONGEST_LOOK_MS)) ?? 'unavailable'
-  known.set(folder, status)
-  return { ...workspace, status }
 }
 
 async function fulfil(wish: Wish, { listWorkspaces, openFolder }: WorkspaceActions): Promise<PrivateAnswer> {
