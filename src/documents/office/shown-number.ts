@@ -1,4 +1,4 @@
-import { format, getFormatFromId, isDateFormat, isPercentFormat } from 'numfmt'
+import { format, getFormatDateInfo, getFormatFromId, isDateFormat, isPercentFormat } from 'numfmt'
 
 /** Each place shows it in its own way; this one says the same to everybody. */
 const DATE = 'yyyy-mm-dd'
@@ -49,11 +49,14 @@ export class NumberFormats {
     const pattern = this.#patternOf(id)
     if (pattern === 'General' || pattern === '@') return plain(value)
     if (isDateFormat(pattern)) {
-      const days = value + (this.isFrom1904 ? DAYS_TO_1904 : 0)
+      const isTime = isTimeFormat(pattern)
+      if (isTime && value < 0) return `-${this.show(-value, id)}`
+      const date = value + (this.isFrom1904 ? DAYS_TO_1904 : 0)
+      const days = isTime ? value : date
       const shown = quietly(() => format(pattern, days))
       // A date that doesn't exist is shown as a row of these.
       if (!shown || /^#+$/.test(shown)) return plain(value)
-      return hidesYear(pattern, days) ? `${shown} [${format(DATE, days)}]` : shown
+      return hidesYear(pattern, days) ? `${shown} [${format(DATE, date)}]` : shown
     }
     const full = isPercentFormat(pattern) ? `${plain(value * 100)}%` : plain(value)
     const shown = shownBy(pattern, value)
@@ -80,6 +83,12 @@ export class NumberFormats {
     this.#known.set(id, plainPattern)
     return plainPattern
   }
+}
+
+/** Hours and minutes alone say the same from whichever day a workbook counts. */
+function isTimeFormat(pattern: string): boolean {
+  const { year, day, hours, minutes, seconds } = getFormatDateInfo(pattern)
+  return !year && !day && (hours || minutes || seconds)
 }
 
 /** Many lists say "15 March" of a whole date. Hours may also count on over days. */
