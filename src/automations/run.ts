@@ -18,7 +18,7 @@ import type { AutomationRunOutcome } from './tracker.ts'
 import { AutomationCancellationConflict, AutomationExecution } from './tracker.ts'
 
 const POLICY_SECTION = 'desktop-automations:execution-policy'
-/** Conversations that belong to a task begin with it. */
+/** So begin the ids of conversations that tasks open. `session-status.ts` and `task-runs.ts` know them by it. */
 const OWN_SESSION = 'automation-'
 
 export interface RunStart {
