@@ -8,7 +8,7 @@ export type ScheduleTexts = Pick<Texts, 'hourly' | 'daily' | 'weekdays' | 'weekl
 
 /** When a task runs, such as "Every 2 weeks · Mon, Wed · 09:00". */
 export function scheduleWords(t: Translate<ScheduleTexts>, schedule: TaskSchedule): string {
-  const { kind, customUnit, dayOfMonth, time, timezone } = schedule
+  const { kind, customUnit, dayOfMonth, time } = schedule
   const isHourly = kind === 'hourly'
   const hasWeekdays = kind === 'weekly' || customUnit === 'weeks'
   return [
@@ -16,7 +16,7 @@ export function scheduleWords(t: Translate<ScheduleTexts>, schedule: TaskSchedul
     hasWeekdays && weekdayList(schedule.weekdays),
     customUnit === 'months' && t('day', { n: dayOfMonth }),
     isHourly ? time.slice(-3) : time,
-    timezone !== ownTimezone() && timezone,
+    foreignTimezone(schedule),
   ]
     .filter(Boolean)
     .join(' · ')
@@ -46,6 +46,11 @@ function weekdayList(days: readonly number[]): string {
 
 export function ownTimezone(): string {
   return new Intl.DateTimeFormat().resolvedOptions().timeZone
+}
+
+/** The zone of the clock that a schedule goes by, where that is not the user's. */
+export function foreignTimezone({ timezone }: TaskSchedule): string | undefined {
+  return timezone === ownTimezone() ? undefined : timezone
 }
 
 const DAILY = { days: 'daily', weeks: 'weekly', months: 'monthly' }
