@@ -51,14 +51,14 @@ test('the context of a repair holds facts, and no secrets', () => {
     'vlq-git-hunter22hunter22',
     `remote ${'hunter22'.repeat(6)}`,
   ]
-  const context = { operation: 'pull', message: `fatal: ${commit}\n${secrets.join('\n')}`, log: 'x'.repeat(50_000) }
+  const message = `fatal: ${commit} .git/vlq-save-recovery.json\n${secrets.join('\n')}`
+  const context = { operation: 'pull', message, log: 'x'.repeat(50_000) }
   expect(isSiteRepairContext(context)).toBe(true)
   const facts = normalizeSiteRepairContext(context as never)
-  expect(facts.message).toMatch(/^fatal: 0123456/)
+  expect(facts.message).toMatch(/^fatal: 0123456\S+ \.git\/vlq-save-recovery\.json$/m)
   expect(facts.message.replace('remote hunter2****', '')).not.toMatch('hunter2')
   expect(facts.message).toContain('https://****@git.test/a.git')
   expect(facts.log!.length).toBeLessThan(20_000)
-  const message = 'x'
   const wrong = [null, { operation: 'toString', message }, { operation: 'pull', message: ' ' }, { ...context, more: 1 }]
   expect(wrong.filter(isSiteRepairContext)).toEqual([])
 })

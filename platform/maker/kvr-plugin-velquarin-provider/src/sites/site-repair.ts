@@ -82,7 +82,8 @@ const SECRETS: [RegExp, string][] = [
   [/\b((?:proxy-)?authorization|(?:set-)?cookie)(["']?\s*[:=]\s*)[^\r\n]+/gi, '$1$2****'],
   [/\b(bearer|basic)\s+[\w.~+/=-]+/gi, '$1 ****'],
   [new RegExp(String.raw`(${SECRET_NAME}\\*["']?\s*[:=]\s*)(?:(\\*["']).*?(?:\2|$)|[^\s,;&"']+)`, 'gim'), '$1****'],
-  [/\b(?:sk|vlq|gh[opsur]|github_pat|glpat|xox[a-z])[-_][\w-]{8,}/g, '****'],
+  // Files of ours are called after the maker too, as keys are, but in nothing but words.
+  [/\b(?!vlq-[a-z-]+(?![\w-]))(?:sk|vlq|gh[opsur]|github_pat|glpat|xox[a-z])[-_][\w-]{8,}/g, '****'],
   [/\beyJ[\w-]+\.[\w-]+\.[\w-]*/g, '****'],
   // A commit is still known by these.
   [/\b([A-Za-z0-9]{7})[A-Za-z0-9]{25,}\b/g, '$1****'],
