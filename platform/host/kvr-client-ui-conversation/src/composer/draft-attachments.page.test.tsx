@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { admitFiles, DraftAttachments } from './draft-attachments.ts'
 import { fittingImage } from './fitting-image.ts'
 
@@ -56,12 +56,13 @@ test('what a message cannot carry is refused by kind and size, before anything i
   })
 })
 
+async function draw(width: number, height: number, type: string): Promise<File> {
+  const canvas = new OffscreenCanvas(width, height)
+  canvas.getContext('2d')!.fillRect(0, 0, width / 2, height)
+  return new File([await canvas.convertToBlob({ type })], 'image', { type })
+}
+
 test('a photograph is sent as large as models look at it, and a small image as it is', async () => {
-  const draw = async (width: number, height: number, type: string) => {
-    const canvas = new OffscreenCanvas(width, height)
-    canvas.getContext('2d')!.fillRect(0, 0, width / 2, height)
-    return new File([await canvas.convertToBlob({ type })], 'image', { type })
-  }
   const small = await draw(300, 200, 'image/png')
   expect(await fittingImage(small)).toBe(small)
   const bulky = new File([await draw(4000, 3000, 'image/jpeg'), new Uint8Array(12 * 1024 * 1024)], 'photo.jpg')
@@ -74,4 +75,14 @@ test('a photograph is sent as large as models look at it, and a small image as i
     expect([fitting.type, width, height]).toEqual(['image/jpeg', ...sides])
     expect(fitting.size).toBeLessThan(2 * 1024 * 1024)
   }
+})
+
+test('photographs that come together are opened one after the other, also behind a file that is none', async () => {
+  const photograph = await draw(4, 4, 'image/png')
+  const open = vi.spyOn(window, 'createImageBitmap')
+  const close = vi.spyOn(ImageBitmap.prototype, 'close')
+  onTestFinished(() => void vi.restoreAllMocks())
+  const fitted = await Promise.allSettled([photograph, image('none.png'), photograph].map(fittingImage))
+  expect(fitted.map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled'])
+  expect(open.mock.invocationCallOrder[1]).toBeGreaterThan(close.mock.invocationCallOrder[0]!)
 })
