@@ -324,9 +324,18 @@ test('tables that a document does not mark are found by their lines, and those w
   expect(textsOf(ruled)['table 1, page 1, extracted rows 1–4']).toBe(rows.map((row) => JSON.stringify(row)).join('\n'))
   expect(ruled.extractionComplete).toBe(true)
 
-  const open = await extract('open.pdf', drawn(words + flat[0]))
-  expect(open).toMatchObject({ units: [{ location: 'page 1' }], extractionComplete: false })
-  expect(open.warnings[0]).toContain('table without lines, are listed as running text: page 1.')
+  const askew = `BT /F 5 Tf 0.7 0.7 -0.7 0.7 0 0 Tm (${'Draft '.repeat(20)}) Tj ET\n`
+  expect(textsOf(await extract('draft.pdf', drawn(askew + words + flat.join('') + upright.join(''))))).toHaveProperty([
+    'table 1, page 1, extracted rows 1–4',
+  ])
+
+  const onItsSide = (marks: string) => `0 1 -1 0 300 0 cm ${marks}`
+  const pages = [words + flat[0], onItsSide(words), onItsSide(words + flat.join('') + upright.join(''))]
+  for (const page of pages) {
+    const open = await extract('open.pdf', drawn(page))
+    expect(open).toMatchObject({ units: [{ location: 'page 1' }], extractionComplete: false })
+    expect(open.warnings[0]).toContain('table without lines, are listed as running text: page 1.')
+  }
   const prose = [200, 185, 170, 155].map(
     (y) => place(10, y, 'Ships came and went all day') + place(150, y, 'and cranes stood still'),
   )

@@ -158,10 +158,13 @@ export function piecesOf(pdfium: Pdfium, pageText: Handle, wrongSpaces: readonly
   return pieces
 }
 
-/** How most words of a page are turned, which says from where it is read: some pages lie on their side. */
+/**
+ * How most words of a page are turned, which says from where it is read: some pages lie on their side. What is written
+ * across a page may be longer than the page.
+ */
 export function turnOf(pieces: readonly Piece[]): number {
-  const letters = [0, 0, 0, 0, 0]
-  for (const { turn, text } of pieces) letters[turn]! += text.length
+  const letters = [0, 0, 0, 0]
+  for (const { turn, text } of pieces) if (turn !== ASKEW) letters[turn]! += text.length
   return letters.indexOf(Math.max(...letters))
 }
 

@@ -83,7 +83,7 @@ function readPages(pdfium: Pdfium, bytes: Uint8Array): EngineResult {
     const { pageText, pieces, content, isLaidOut, isReliable, asOnPage } = read
     pages.push({ pageNumber, content })
     if (hasTables) {
-      const drawn = isTagged ? undefined : readDrawnTables(pdfium, { page, pageText, pieces, isTurned })
+      const drawn = isTagged ? undefined : readDrawnTables(pdfium, { page, pageText, pieces })
       const found = drawn?.tables ?? readTables(pdfium, page, pageText)
       tables.push(...found.map((cells) => ({ cells: cells.map((row) => row.map(asOnPage)), pageNumber })))
       if (drawn?.areMissing && !isLaidOut) pagesWithColumns.push(pageNumber)
