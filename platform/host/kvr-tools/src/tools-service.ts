@@ -2,7 +2,6 @@ import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { LlmTool } from '@kestrove-ai/kvr-llm'
 import type { ToolCard, ToolResult } from '@kestrove-ai/kvr-session'
 import type { Awaitable } from '@kestrove-ai/ravlin'
-import type { Rewrite } from './folder.ts'
 import type { CallToken, Permission, Tool, ToolPart } from './tool.ts'
 
 /**
@@ -93,7 +92,6 @@ declare module '@kestrove-ai/ravlin' {
     /** An agent wants to change a file. Handlers answer what the user has to allow, or leave that to `next()`. */
     'files/change': (
       target: string,
-      rewrite: Rewrite,
       next: () => Promise<ChangePermission | undefined>,
     ) => Promise<ChangePermission | undefined>
     /** Another tool was refused for its name, or such a tool has gone. */
