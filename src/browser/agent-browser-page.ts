@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Frame, Page } from 'desktop-webview'
+import type { Page } from 'desktop-webview'
 import { messageOf } from '../common/message-of.ts'
 import type { AgentBrowserViewport } from './agent-browser-contract.ts'
 import { focus, showsText, takeText } from './field-filling.ts'
@@ -86,23 +86,10 @@ export class AgentBrowserPage {
     if (rest) await this.#protocol.send('Input.insertText', { text: rest }, element.session)
   }
 
-  /** The hosts whose content it shows, also in its frames. */
-  get hosts(): string[] {
-    const hostsOf = ({ url, failed, children }: Frame): string[] => [
-      (!failed && URL.parse(url)?.hostname) || '',
-      ...children.flatMap(hostsOf),
-    ]
-    return hostsOf(this.#page.mainFrame).filter(Boolean)
-  }
-
   /** Where the element has come from: a frame can be of another site than its page. */
   addressOf(ref: string): string | undefined {
     const { url = '' } = this.#elements.get(ref) ?? {}
     return /^https?:/.test(url) ? url : undefined
-  }
-
-  async isPassword(ref: string): Promise<boolean> {
-    return (await this.#callOn(this.#elementOf(ref), (field) => field.type === 'password')) === true
   }
 
   /** Without a ref the key goes to whatever has the keyboard. */

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
-import { isPublicName } from '@kestrove-ai/kvr-web/public-requests'
 import type { Download, Rectangle, Window } from 'desktop-webview'
 import { openExternal, showMessageBox } from 'desktop-webview'
 import { z } from 'zod'
@@ -61,8 +60,6 @@ export class DesktopAgentBrowserRuntime {
   readonly #sessions = new Map<string, AgentBrowserSession>()
   readonly #listeners = new Set<(state: AgentBrowserState) => void>()
   readonly #closedListeners = new Set<(sessionId: string) => void>()
-  /** Conversations in whose pages somebody may have signed in. */
-  readonly #signedIn = new Set<string>()
   #ending = false
 
   constructor(windowFor: () => Window | undefined, surroundings: Partial<AgentBrowserSurroundings> = {}) {
@@ -244,10 +241,7 @@ export class DesktopAgentBrowserRuntime {
   }
 
   async fill(id: string, ref: string, value: string, ownerSessionId: string, signal?: AbortSignal): Promise<void> {
-    await this.#run(id, ownerSessionId, { signal }, async ({ content }) => {
-      if (await content.isPassword(ref)) this.#signedIn.add(ownerSessionId)
-      await content.fill(ref, value)
-    })
+    await this.#run(id, ownerSessionId, { signal }, ({ content }) => content.fill(ref, value))
   }
 
   async press(id: string, key: string, ref: string | undefined, ownerSessionId: string, signal?: AbortSignal) {
@@ -303,16 +297,6 @@ export class DesktopAgentBrowserRuntime {
     return inFrame ?? session?.state.url
   }
 
-  /** Whether the page shows what it shows to everybody: all in it is of the internet, and nobody has signed in. */
-  async isPublic(id: string): Promise<boolean> {
-    const session = this.#sessions.get(id)
-    if (!session || this.#signedIn.has(session.state.ownerSessionId)) return false
-    const { ownerSessionId, url } = session.state
-    const hosts = new Set([URL.parse(url)?.hostname ?? '', ...(session.hasPage ? session.content.hosts : [])])
-    const answers = await Promise.all([...hosts].map(isPublicName))
-    return !answers.includes(false) && !this.#signedIn.has(ownerSessionId)
-  }
-
   /** What the page has asked since the last call, and how its user, or the desktop for them, has answered. */
   takeQuestions(id: string, ownerSessionId: string): PageQuestion[] {
     return this.#sessions.has(id) ? this.#owned(id, ownerSessionId).takeQuestions() : []
@@ -326,14 +310,9 @@ export class DesktopAgentBrowserRuntime {
       windowFor: this.#windowFor,
       ask: this.#surroundings.ask,
       keep: this.#surroundings.keep,
-      changed: (state) => {
-        if (state.owner === 'human') this.#signedIn.add(ownerSessionId)
-        tell(this.#listeners, state)
-      },
+      changed: (state) => tell(this.#listeners, state),
       closed: () => {
         this.#sessions.delete(sessionId)
-        // What its sites have stored goes with a conversation's last page.
-        if (!this.list().some((page) => page.ownerSessionId === ownerSessionId)) this.#signedIn.delete(ownerSessionId)
         tell(this.#closedListeners, sessionId)
       },
       openWindow: (address) => this.navigate(sessionId, address, ownerSessionId),

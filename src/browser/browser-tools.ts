@@ -10,7 +10,6 @@ import type { AgentBrowserSnapshot, AgentBrowserState, DesktopAgentBrowserRuntim
 import {
   actionOutput,
   closeOutput,
-  ofPublicPage,
   screenshotOutput,
   sessionOutput,
   sessionResult,
@@ -106,10 +105,6 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
     const questions = agentBrowser.takeQuestions(id, ownerOf(call))
     return questions.length ? { ...answer, page_asked: questions } : answer
   }
-  const showing = async <Answer extends object>(answer: Answer, id: string, call: ToolCall) => {
-    const told = telling(answer, id, call)
-    return (await agentBrowser.isPublic(id)) ? ofPublicPage(told) : told
-  }
 
   return [
     defineTool({
@@ -132,7 +127,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
           failIfFull(agentBrowser, owner)
           const state = await agentBrowser.open(owner, input.url, call.signal)
           const answer = { ...sessionResult(state), provider: 'agent-browser', fallback_reason: messageOf(error) }
-          return showing(answer, state.sessionId, call)
+          return telling(answer, state.sessionId, call)
         }
       },
     }),
@@ -144,7 +139,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       permission: (input, { agent }) => permissionToSend(ctx, agent, input.url),
       presentCall: () => ({ title: 'Open page', kind: 'fetch' }),
       execute: async ({ session_id: id, url: address }, call) =>
-        showing(sessionResult(await browserOf(id).navigate(id, address, ownerOf(call), call.signal)), id, call),
+        telling(sessionResult(await browserOf(id).navigate(id, address, ownerOf(call), call.signal)), id, call),
     }),
     defineTool({
       name: 'browser_snapshot',
@@ -154,7 +149,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       presentCall: () => ({ title: 'Look at page', kind: 'fetch' }),
       execute: async ({ session_id: id }, call) => {
         const { text, ...snapshot } = await browserOf(id).snapshot(id, ownerOf(call), call.signal)
-        return showing(text === undefined ? snapshot : { ...snapshot, raw_text: text }, id, call)
+        return telling(text === undefined ? snapshot : { ...snapshot, raw_text: text }, id, call)
       },
     }),
     defineTool({
@@ -201,7 +196,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       timeoutMs: WAIT_TIMEOUT_MS,
       presentCall: () => ({ title: 'Wait for text', kind: 'fetch' }),
       execute: async ({ session_id: id, text, timeout_ms: timeoutMs }, call) =>
-        showing(sessionResult(await browserOf(id).wait(id, text, timeoutMs, ownerOf(call), call.signal)), id, call),
+        telling(sessionResult(await browserOf(id).wait(id, text, timeoutMs, ownerOf(call), call.signal)), id, call),
     }),
     defineTool({
       name: 'browser_screenshot',
@@ -217,8 +212,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
           name: `desktop-browser-${id}.png`,
         }
         const attachment = await ctx.attachments.saveImage(picture)
-        const answer = { image_base64: image, mime_type: 'image/png', attachment }
-        return (await agentBrowser.isPublic(id)) ? ofPublicPage(answer) : answer
+        return { image_base64: image, mime_type: 'image/png', attachment }
       },
     }),
     defineTool({

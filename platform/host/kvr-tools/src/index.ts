@@ -11,7 +11,7 @@ import { ToolRegistry } from './tool-registry.ts'
 export type { ShellOutcome } from './shell-tool.ts'
 export { decodeUndeclared } from './text-encoding.ts'
 export type { CallToken, Permission, Tool, ToolCall, ToolPart } from './tool.ts'
-export { defineTool, textOutput } from './tool.ts'
+export { defineTool, textOutput, Unanswered } from './tool.ts'
 export type {
   CompletedCall,
   PreparedCall,

@@ -9,6 +9,7 @@ import { fittingArguments, schemaOf, schemaOfValue, shapeProblem } from './param
 import { permissionOf } from './permission.ts'
 import { runInTime } from './time-limit.ts'
 import type { Permission, Tool, ToolCall } from './tool.ts'
+import { Unanswered } from './tool.ts'
 import type {
   CompletedCall,
   PreparedCall,
@@ -238,5 +239,7 @@ const REJECTED: ToolOutcome = {
 }
 
 function failure(error: unknown): ToolOutcome {
-  return { content: [{ type: 'text', text: error instanceof Error ? error.message : String(error) }], failed: true }
+  const text = error instanceof Error ? error.message : String(error)
+  const value = error instanceof Unanswered ? { kind: 'unanswered' } : undefined
+  return { content: [{ type: 'text', text }], value, failed: true }
 }

@@ -35,6 +35,12 @@ export interface Tool<P extends Parameters = any, O = any> {
 /** An image may come as bytes: it is kept as an attachment then, which the result names. */
 export type ToolPart = ContentPart | { type: 'image'; data: Uint8Array; mediaType?: string; name?: string }
 
+/**
+ * Fails a call to which nobody has answered anything, such as one to a page that is not there. The result's `value` says
+ * so, and its words must be the tool's own.
+ */
+export class Unanswered extends Error {}
+
 export interface Permission {
   /** Must tell by itself what is about to happen: it is also shown where `detail` is not. */
   displayReason: LocalText

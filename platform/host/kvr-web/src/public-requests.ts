@@ -1,7 +1,6 @@
 import { lookup as lookupName } from 'node:dns'
 import { lookup } from 'node:dns/promises'
 import { isIP } from 'node:net'
-import { setTimeout } from 'node:timers/promises'
 import { proxyRouteFor } from '@kestrove-ai/kvr-http-proxy'
 import ipaddr from 'ipaddr.js'
 
@@ -14,22 +13,11 @@ const NAT64_RANGE = ipaddr.IPv6.parseCIDR('64:ff9b::/96')
 /** Names that are no addresses, and none of the networks at home and at work. */
 const PUBLIC_NAME = /\.(?!(?:corp|home|internal|lan|local|localhost)$)(?!\d)[\w-]+$/
 
-/** Behind some proxies nobody answers who looks a name up. */
-const LONGEST_LOOKUP_MS = 1000
-
 /** Whether an address is of the public internet: not of this machine, its network or a cloud's own services. */
 export function isPublicAddress(address: string): boolean {
   const parsed = ipaddr.process(address)
   const isTranslated = parsed.kind() === 'ipv6' && parsed.match(NAT64_RANGE)
   return (isTranslated ? new ipaddr.IPv4(parsed.toByteArray().slice(12)) : parsed).range() === 'unicast'
-}
-
-/** Whether a name leads to the public internet, as far as can be told: a proxy may know some that nobody here does. */
-export async function isPublicName(name: string): Promise<boolean> {
-  if (!PUBLIC_NAME.test(name)) return false
-  const looking = lookup(name, { all: true }).catch(() => [])
-  const found = await Promise.race([looking, setTimeout(LONGEST_LOOKUP_MS, [], { ref: false })])
-  return found.every(({ address }) => isPublicAddress(address) || isVpnAddress(address))
 }
 
 /**

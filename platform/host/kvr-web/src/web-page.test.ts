@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { installProxyPolicy } from '@kestrove-ai/kvr-http-proxy'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { isPublicAddress, isPublicName, publicRequests } from './public-requests.ts'
+import { isPublicAddress, publicRequests } from './public-requests.ts'
 import { readWebPage } from './web-page.ts'
 
 /** Names that a company's own network knows, beside public ones. */
@@ -102,17 +102,6 @@ test('what is not public stays out of reach, by its address, by a name and throu
     '64:ff9b::a00:1',
   ]
   expect([...open, ...closed].filter(isPublicAddress)).toEqual(open)
-
-  const names = { 'tea.example': true, 'through-vpn.example': true, 'known-to-proxy.example': true }
-  const inside = {
-    'wiki.tea.example': false,
-    wiki: false,
-    'wiki.corp': false,
-    'printer.local': false,
-    '10.0.0.5': false,
-  }
-  for (const [name, isPublic] of Object.entries({ ...names, ...inside }))
-    expect(await isPublicName(name), name).toBe(isPublic)
 })
 
 test('a page that never ends and one that keeps the parser busy hold nobody up', async () => {

@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { decodeUndeclared, runWorker } from '@kestrove-ai/kvr-tools'
+import { decodeUndeclared, runWorker, Unanswered } from '@kestrove-ai/kvr-tools'
 import { publicRequests } from './public-requests.ts'
 
 const converter = createRequire(import.meta.url).resolve('@kestrove-ai/kvr-web/page-text')
@@ -22,7 +22,7 @@ export async function readWebPage(address: string, signal: AbortSignal, request 
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects += 1) {
     const response = await request(url, { signal, headers: HEADERS }).catch((error) => {
       signal.throwIfAborted()
-      throw new Error(`${url.host} could not be reached: ${reasonOf(error)}`, { cause: error })
+      throw new Unanswered(`${url.host} could not be reached: ${reasonOf(error)}`, { cause: error })
     })
     const next = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
     if (next === null) return await pageOf(url, response, signal)
@@ -58,7 +58,7 @@ async function pageOf(url: URL, response: Response, signal: AbortSignal): Promis
     .split(/\s*;\s*/)
   if (!response.ok) {
     await response.body?.cancel()
-    throw new Error(`${url.host} answered with ${response.status}.`)
+    throw new Unanswered(`${url.host} answered with ${response.status}.`)
   }
   if (!/^text\/|[/+](json|xml|javascript|yaml)$/.test(type)) {
     await response.body?.cancel()
@@ -100,6 +100,8 @@ function textOf(html: string, base: string, signal: AbortSignal): Promise<string
   return runWorker(converter, options, signal)
 }
 
+/** By its code where it has one: its words can be those of the other side, such as the names in a certificate. */
 function reasonOf(error: Error): string {
-  return error.cause instanceof Error ? error.cause.message : error.message
+  const cause: NodeJS.ErrnoException = error.cause instanceof Error ? error.cause : error
+  return cause.code ?? cause.message
 }

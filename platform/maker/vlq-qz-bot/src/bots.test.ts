@@ -78,6 +78,8 @@ test('a bot of a template answers by its instructions and memory, also after a r
   // Two tasks may begin at once.
   const [session, same] = await Promise.all([first.targets().resolve(bot.id), first.page.call('converse', bot.id)])
   expect(same).toBe(session)
+  const isInstructed = (id: string) => first.root.bail('session/instructed', { id })
+  expect([isInstructed(session!), isInstructed('open')]).toEqual([true, undefined])
   expect(registry.list().map(({ sessionIds }) => sessionIds)).toEqual([[], [session, 'open']])
   const ask = async ({ root }: typeof first, id: string) => {
     const agent = root.agents.get(id)!
