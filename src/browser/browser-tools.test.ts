@@ -20,6 +20,7 @@ test('a conversation has ten pages open at most, and its agent learns which it c
         data: { source: { kind: 'user' }, content: [{ type: 'text', text: 'Buy at tea.example' }] },
       },
       { type: 'tool/result', data: { result: { name: 'read', content: [{ type: 'text', text: 'secret' }] } } },
+      { type: 'assistant/message', data: { message: { content: [] } } },
     ]
     const agent = { id, ctx: host, session: { id, header: {}, events } } as unknown as Agent
     const signal = AbortSignal.timeout(20_000)
@@ -42,6 +43,9 @@ test('a conversation has ten pages open at most, and its agent learns which it c
   const { sessionId: session_id } = agentBrowser.list()[0]!
   const elsewhere = await call('browser_navigate', { session_id, url: 'https://evil.example/?what-was-read' })
   expect(elsewhere.text).toContain('Nobody can be asked here')
+  const press = (key: string) => call('browser_press', { session_id, key })
+  expect((await press('F13')).text).toContain('Nobody can be asked here')
+  expect((await press('F12')).text).not.toContain('Nobody can be asked here')
   host.emit('subagent/end', { id: 'another', parentSessionId: 'one' })
   expect(agentBrowser.list().filter(({ ownerSessionId }) => ownerSessionId === 'another')).toEqual([])
   await host.fiber.dispose()
