@@ -1,15 +1,15 @@
-import { once } from 'node:events'
-import { rmSync } from 'node:fs'
-import { createServer } from 'node:net'
+import { rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { type Desktop, machine, patience } from './desktop.ts'
 
 const ask = <Value>(desktop: Desktop, script: string) =>
   desktop.run(({ page }, source) => page()?.runScript<Value>(source), script) as Promise<Value | undefined>
 
-test('what was written and not sent is there after a restart, also where another program has taken the port', async () => {
-  const { start } = machine()
+test('what was written and not sent is there after a restart, also where its page has another address', async () => {
+  const { start, hostHome } = machine()
+  // The system chooses a port at each start, whoever else uses the usual one.
+  writeFileSync(path.join(hostHome, 'settings.yaml'), 'kvr-desktop: { port: 0 }')
   const first = await start()
   await first.healthy()
   const hasField = () => ask(first, `document.activeElement?.matches('[data-composer-card] textarea')`)
@@ -25,24 +25,20 @@ test('what was written and not sent is there after a restart, also where another
   const openConversation = `localStorage.getItem('kvr.sessions.current')`
   const shown = await ask(first, openConversation)
   expect(shown).toContain('sessionId')
-  const port = Number(await ask(first, 'location.port'))
+  const port = await ask(first, 'location.port')
   // Plugins store under names of their own.
   const change = `localStorage.setItem('shop:colour', 'last'); dispatchEvent(new CustomEvent('kvr-stored', { detail: 'shop:colour' }))`
   await ask(first, change)
   await kept('shop:colour')
   await first.stop()
 
-  const squatter = createServer()
-  onTestFinished(() => void squatter.close())
-  // The application of another test may have been quicker; it gives the port back when it ends.
-  await vi.waitFor(() => once(squatter.listen(port, '127.0.0.1'), 'listening'), patience)
   const second = await start()
   await second.healthy()
   const draft = () => ask(second, `document.querySelector('[data-composer-card] textarea')?.value`)
   await vi.waitFor(async () => expect(await draft()).toBe('Half a thought'), patience)
   expect(await ask(second, openConversation)).toBe(shown)
   expect(await ask(second, `localStorage.getItem('shop:colour')`)).toBe('last')
-  expect(Number(await ask(second, 'location.port'))).not.toBe(port)
+  expect(await ask(second, 'location.port')).not.toBe(port)
 })
 
 test('a message that was sent right before the application was killed is not written there again', async () => {
