@@ -161,6 +161,23 @@ test('a slide keeps its words whole, with its diagram, its remarks and what stan
   ])
 })
 
+test('words of a letter that are struck out or hidden say so once, however many runs they have', () => {
+  const run = (text: string, look: string) => `<w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r>`
+  const price = [
+    run('4', '<w:strike/>'),
+    '<w:proofErr/><w:r><w:rPr><w:strike/></w:rPr><w:lastRenderedPageBreak/></w:r>',
+    run('50 ', '<w:strike w:val="true"/>'),
+    run('300 EUR', '<w:strike w:val="0"/><w:rPrChange><w:rPr><w:strike/></w:rPr></w:rPrChange>'),
+    '<w:r><w:rPr><w:dstrike/></w:rPr><w:tab/></w:r>',
+    run('cost 210', '<w:vanish/>'),
+  ]
+  const letter = parts(
+    { 'word/document.xml': `<w:document><w:body><w:p>${price.join('')}</w:p></w:body></w:document>` },
+    {},
+  )
+  expect(readLetter(letter).content).toBe('[struck out: 450] 300 EUR\t[hidden: cost 210]')
+})
+
 test('a letter has the numbers of a list that only names its style, and its diagrams', () => {
   const levels =
     '<w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1)"/></w:lvl><w:lvl w:ilvl="4294967290"/>'
