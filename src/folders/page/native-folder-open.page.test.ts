@@ -18,6 +18,7 @@ function start(loaded = async () => {}) {
   })
   const create = vi.fn(async ({ path }: { path: string }) => {
     if (path === '/bad') throw new Error('x'.repeat(20_000))
+    if (path === '/full') throw new Error('The disk is full.')
     return { workspaceId: path }
   })
   const openSession = vi.fn()
@@ -25,6 +26,7 @@ function start(loaded = async () => {}) {
     loader: { await: loaded },
     connection: { state },
     workspaces: { create },
+    locale: { bind: () => (said: string) => (said === 'The disk is full.' ? '磁盘已满。' : said) },
     sessions: { create: async ({ workspaceId }: { workspaceId: string }) => `in ${workspaceId}` },
     get: () => ({ openSession }),
   } as never)
@@ -44,22 +46,23 @@ test('folders of the system are opened one by one, and each gets an answer', asy
   waiting.push({ id: 1, path: '/one' })
   await vi.waitFor(() => expect(completed).toHaveLength(1))
   arrive({ id: 2, error: '请一次只拖入一个文件夹。' }, { id: 3, path: '/bad' })
-  arrive({ id: 4, path: '/four' })
-  await vi.waitFor(() => expect(completed).toHaveLength(4))
+  arrive({ id: 4, path: '/full' }, { id: 5, path: '/five' })
+  await vi.waitFor(() => expect(completed).toHaveLength(5))
   expect(completed).toEqual([
     [1, undefined],
     [2, '请一次只拖入一个文件夹。'],
     [3, 'x'.repeat(16_384)],
-    [4, undefined],
+    [4, '磁盘已满。'],
+    [5, undefined],
   ])
-  expect(openSession).toHaveBeenLastCalledWith('in /four')
+  expect(openSession).toHaveBeenLastCalledWith('in /five')
 
   state.set('disconnected')
-  arrive({ id: 5, path: '/five' })
+  arrive({ id: 6, path: '/six' })
   await new Promise((resolve) => setTimeout(resolve))
   expect(waiting).toHaveLength(1)
   state.set('connected')
-  await vi.waitFor(() => expect(openSession).toHaveBeenLastCalledWith('in /five'))
+  await vi.waitFor(() => expect(openSession).toHaveBeenLastCalledWith('in /six'))
 })
 
 test('a page that goes while it opens a folder says so', async () => {

@@ -1,6 +1,7 @@
 import type {} from '@kestrove-ai/kvr-api-remotes/client'
 import type { PageContext } from '@kestrove-ai/kvr-client'
 import type {} from '@kestrove-ai/kvr-client-connection/client'
+import type {} from '@kestrove-ai/kvr-client-locale/client'
 import type {} from '@kestrove-ai/kvr-client-ui-workspace/client'
 import { showConversation } from '../../../client-packages/workspace/model/show-conversation.ts'
 import { messageOf } from '../../common/message-of.ts'
@@ -11,7 +12,7 @@ const CLOSED = 'Workspace opened, but its view was closed. Open it from the side
 /** The main process refuses a longer one, and would wait for another answer. */
 const MAX_ERROR_LENGTH = 16_384
 
-type Services = Pick<PageContext, 'sessions' | 'workspaces' | 'connection' | 'get'>
+type Services = Pick<PageContext, 'sessions' | 'workspaces' | 'connection' | 'locale' | 'get'>
 
 /** Opens the folders that the system hands to the application, once everything on the page has had its start. */
 export function installDesktopFolderOpen(ctx: Services & Pick<PageContext, 'loader'>): () => void {
@@ -72,7 +73,7 @@ async function openNext(ctx: Services, bridge: DesktopFolderOpenBridge, page: Ab
   try {
     await open(ctx, launch, page)
   } catch (error) {
-    failure = messageOf(error).slice(0, MAX_ERROR_LENGTH)
+    failure = ctx.locale.bind('common')(messageOf(error)).slice(0, MAX_ERROR_LENGTH)
   }
   await bridge.complete(launch.id, failure)
   return true
