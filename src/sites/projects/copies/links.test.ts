@@ -1,8 +1,9 @@
-import { cpSync, mkdirSync, renameSync } from 'node:fs'
+import { cpSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder } from '../../../common/test-folder.ts'
 import { SiteOwnershipError } from '../../errors.ts'
+import { gitIn, testCloud } from '../../git/test-git.ts'
 import { MEI, testLinkedSite } from '../test-copies.ts'
 import { testProject } from '../test-project.ts'
 
@@ -112,4 +113,42 @@ test('a site whose folder was moved is linked when it is added, and another copy
   git('-C', other, 'switch', '--quiet', '--create', 'next')
   git('-C', other, 'push', '--quiet', 'origin', 'next')
   expect(await add(other)).toMatchObject({ branch: 'next', owner: { ...MEI, siteId: 'next' } })
+})
+
+test('a site that is added is linked as the repository in its folder says, whatever was there before', async () => {
+  const { root, service, ownership, rows, register, link, cloudSites, cloudSite } = await testLinkedSite()
+  const another = testCloud()
+  const other = another.copy().root
+  const otherLink = { ...link, remoteUrl: another.remoteUrl, owner: { ...link.owner!, siteId: 'other' } }
+  cloudSites.push({ ...cloudSite, siteId: 'other', repoUrl: another.remoteUrl })
+  for (const folder of [root, other]) cpSync(testProject(), folder, { recursive: true })
+  register({ root, git: link }, { root: other, git: otherLink })
+  const { addedAt } = rows()[0]!
+  const add = async (folder: string) => {
+    expect(await service.add(folder)).toMatchObject({ issues: [] })
+    return rows()[0]!
+  }
+  const listCloud = vi.spyOn(ownership, 'currentCloudSites')
+
+  const away = `${root}-away`
+  renameSync(root, away)
+  cpSync(away, root, { recursive: true })
+  expect(await add(root)).toMatchObject({ root, git: link, addedAt })
+  rmSync(path.join(root, '.git'), { recursive: true })
+  const fresh = await add(root)
+  expect([fresh.git, fresh.addedAt === addedAt]).toEqual([undefined, false])
+  gitIn(root)('init', '--quiet')
+  expect((await add(root)).git).toBeUndefined()
+  // Without an address there is nothing to ask for, and the cloud may be out of reach.
+  expect(listCloud).not.toHaveBeenCalled()
+
+  renameSync(root, `${root}-new`)
+  renameSync(other, root)
+  renameSync(away, other)
+  expect(await add(root)).toMatchObject({ root, git: otherLink })
+  const swapped = await add(other)
+  expect(swapped).toMatchObject({ root: other, git: link })
+  expect(swapped.addedAt).not.toBe(addedAt)
+  expect(rows()).toHaveLength(2)
+  for (const folder of [root, other]) expect(await service.gitStatus(folder)).toMatchObject({ ahead: 0 })
 })

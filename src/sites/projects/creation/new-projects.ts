@@ -1,4 +1,5 @@
 import type { SiteProjectSettings } from 'kvr-plugin-velquarin-provider/contracts'
+import { siteId } from '../../paths.ts'
 import type { LocalSite, LocalSiteRuntime, SiteOwnerKey } from '../../site.ts'
 import type { SitesBase } from '../base.ts'
 import { visualEditorConfigured } from '../inspection.ts'
@@ -68,6 +69,8 @@ export class NewProjects {
     { signal, progress }: ProjectCreationOperation,
   ): Promise<LocalSite & { runtime: LocalSiteRuntime }> {
     const processes = this.#base.processesOrThrow()
+    // Nothing of a site that had its folder here before may pass to this one, not even its server.
+    await this.#registration.dropMissing(siteId(root))
     if (!this.#template.isExpected) {
       progress('dependencies')
       const onProgress = (text: string) => progress('dependencies', text)

@@ -1,10 +1,11 @@
-import { cpSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import type { AuthSnapshot } from 'kvr-plugin-velquarin-provider'
 import { DEFAULT_SITE_PROJECT_SETTINGS } from 'kvr-plugin-velquarin-provider/contracts'
 import { expect, onTestFinished, test } from 'vitest'
 import { testFolder, writeFiles } from '../../../common/test-folder.ts'
 import { LocalSiteInstallError } from '../../errors.ts'
+import { siteId } from '../../paths.ts'
 import { realSubprocess, testNpm, testSiteManager } from '../../runtime/test-processes.ts'
 import { LocalSitesService } from '../local-sites.ts'
 import { NPM, testToolkit } from './test-toolkit.ts'
@@ -33,8 +34,11 @@ async function testCreation({ toolkit = testToolkit(), npmProgram = NPM, auth = 
 test('a site is made of the template, with the settings of its user, and gets back the styles that it loses', async () => {
   const { service, root, create, text } = await testCreation()
   const json = (name: string) => JSON.parse(text(name))
+  // Its folder has another name by now.
+  const former = { id: siteId(root), name: '', root, url: 'http://127.0.0.1:4321/', port: 4321, addedAt: 'long ago' }
+  await service.registry.persist(former)
   expect(await create()).toMatchObject({ status: 'created', site: { root, runtime: { status: 'failed' } } })
-  expect((await service.list()).map((site) => site.root)).toEqual([root])
+  expect((await service.list()).map((site) => [site.root, site.addedAt === former.addedAt])).toEqual([[root, false]])
   expect(json('planning/site.config.json')).toMatchObject({
     domain: 'localhost',
     company_slug: 'local-preview',
@@ -95,8 +99,12 @@ test.each([
 ])("somebody else's project runs its own script only once the user has agreed: %s", async (packageManager) => {
   const { service, root, create, text } = await testCreation()
   await create()
-  const theirs = path.join(testFolder(), 'theirs')
-  cpSync(root, theirs, { recursive: true, verbatimSymlinks: true })
+  // It comes into the place of one that was made here.
+  await service.remove(siteId(root))
+  const made = `${root} 2026`
+  renameSync(root, made)
+  const theirs = root
+  cpSync(made, theirs, { recursive: true, verbatimSymlinks: true })
   rmSync(path.join(theirs, '.vlq-install'), { recursive: true, force: true })
   rmSync(path.join(theirs, 'src/styles/tokens.css'))
   writeFiles(theirs, {
