@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { syncFolderSync } from 'durable-files'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
@@ -76,6 +76,20 @@ export class SiteCloudReceipts {
 
   key(root: string, platform = process.platform): string {
     return hash('sha256', platform === 'win32' ? root.toLowerCase() : root)
+  }
+
+  /**
+   * Makes way for a site that was added after another one had begun in its place, and answers whether it had to. What is
+   * known of that one waits for its folder, which has another name by now.
+   */
+  async makeWay(root: string, addedAt: string): Promise<boolean> {
+    const file = this.#file(root)
+    const written = await stat(file).catch(() => undefined)
+    if (!written || written.mtimeMs >= Date.parse(addedAt)) return false
+    const { data: receipt } = Stored.safeParse(parseJson((await readTextIfPresent(file)) ?? ''))
+    if (!receipt || receipt.rootIdentity === (await folderIdentity(root))) return false
+    await rename(file, this.#file(receipt.rootIdentity))
+    return true
   }
 
   async read(root: string): Promise<SiteCloudSetupReceipt | undefined> {

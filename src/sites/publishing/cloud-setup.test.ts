@@ -259,6 +259,30 @@ test.each<[string, (backup: string) => void]>([
   expect(await cloud.listSites()).toHaveLength(2)
 })
 
+test('a new site in the place of a renamed one has nothing of its way into the cloud', async () => {
+  const { ask, upload, admit, buy, root, login, rows, service, register } = await testSetup()
+  await buy()
+  await ask('create', { name: 'shop' })
+  expect((await upload()).error).toMatch(/^授权已失效/)
+  const admitted = { phase: 'repository', username: login.username, joined: true, authorized: true }
+  expect(await admit()).toMatchObject(admitted)
+  const renamed = `${root}-2026`
+  renameSync(root, renamed)
+  writeFiles(root, { 'index.html': 'new\n' })
+  const [former] = rows()
+  await service.remove(former!.id)
+  await service.registry.persist({ ...former!, addedAt: new Date().toISOString() })
+  expect(await ask('status')).toEqual({
+    root,
+    projectName: path.basename(root),
+    phase: 'local',
+    joined: false,
+    authorized: false,
+  })
+  register({ root: renamed })
+  expect(await ask('status', { root: renamed })).toMatchObject(admitted)
+})
+
 test('who signs in as somebody else meanwhile hears that, and not that Git was ended', async () => {
   const { ask, admit, buy, account, runtime, login } = await testSetup()
   const switched = '账号或企业已切换，请重新打开站点后重试。'
