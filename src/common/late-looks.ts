@@ -2,7 +2,7 @@ import { withinTime } from './within-time.ts'
 
 /**
  * A drive that is gone may take minutes to say so, and each look at it keeps one of the few threads that read all files of
- * the application. So whoever may look at such a place asks first how many looks are late, and begins no third one there.
+ * the application. So whoever does not look at the drive first asks how many looks are late, and begins no third one there.
  */
 export const MOST_LATE = 2
 
