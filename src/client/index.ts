@@ -105,6 +105,7 @@ export function apply(ctx: PageContext): void {
   ctx.effect(
     () =>
       installWorkspaceFolderDrop({
+        translate: ctx.locale.bind('common'),
         create: (input) => ctx.workspaces.create(input),
         startSession: (workspaceId) => void ctx.get('uiWorkspace')?.startSession(workspaceId),
         ...(asksForFolders && { validateDirectory: (path) => requestDesktopDirectoryValidation(path) }),
@@ -119,7 +120,10 @@ export function apply(ctx: PageContext): void {
   })
   if (asksForFolders) {
     ctx.effect(() => installDesktopDirectoryPickerBridge(), 'kvr-plugin-desktop: native directory picker bridge')
-    ctx.effect(() => installDesktopCreateProjectBridge(), 'kvr-plugin-desktop: create project dialog bridge')
+    ctx.effect(
+      () => installDesktopCreateProjectBridge(ctx.locale.bind('common')),
+      'kvr-plugin-desktop: create project dialog bridge',
+    )
   }
   applyDesktopShell(ctx, environment)
   ctx.inject(['layout', 'remote.directoryPicker'], applyDesktopWorkspace)

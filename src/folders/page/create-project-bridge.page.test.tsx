@@ -14,7 +14,10 @@ beforeEach(() => {
 
 /** A page with a button that asks for a project. */
 function start() {
-  const uninstall = installDesktopCreateProjectBridge({ pickDirectory, validateDirectory })
+  const uninstall = installDesktopCreateProjectBridge((said) => (said === 'The disk is full.' ? '磁盘已满。' : said), {
+    pickDirectory,
+    validateDirectory,
+  })
   const behind = document.body.appendChild(document.createElement('button'))
   behind.textContent = 'Behind'
   behind.focus()
@@ -53,7 +56,7 @@ test('a project is made by the keyboard alone, and again after a failure', async
 
   commit.mockRejectedValueOnce(new Error('The disk is full.'))
   await userEvent.keyboard('{Tab}{Tab}{Enter}')
-  await expect.element(alert).toHaveTextContent('The disk is full.')
+  await expect.element(alert).toHaveTextContent('磁盘已满。')
   await expect.element(create).toHaveFocus()
   await userEvent.keyboard('{Tab}{Tab}{Enter}')
   expect(await made).toEqual({ workspaceId: 'made' })

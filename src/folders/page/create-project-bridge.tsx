@@ -10,16 +10,19 @@ import type { ProjectFolders } from './project-draft.ts'
 import css from './WorkspaceProjectDialog.css?inline'
 import { WorkspaceProjectDialog } from './WorkspaceProjectDialog.tsx'
 
-const SYSTEM: ProjectFolders = {
+const SYSTEM: Omit<ProjectFolders, 'translate'> = {
   pickDirectory: () => requestDesktopDirectorySelection(),
   validateDirectory: (path) => requestDesktopDirectoryValidation(path),
 }
 
 /** Offers the page a dialog for new projects. */
-export function installDesktopCreateProjectBridge(folders = SYSTEM): () => void {
+export function installDesktopCreateProjectBridge(
+  translate: ProjectFolders['translate'],
+  folders = SYSTEM,
+): () => void {
   const tell = () => window.dispatchEvent(new Event(DESKTOP_CREATE_PROJECT_AVAILABILITY_EVENT))
   const removeStyles = installStyles('kvr-plugin-desktop', 'workspace-project-dialog', css)
-  const dialog = createProjectDialog(folders)
+  const dialog = createProjectDialog({ ...folders, translate })
   const withdraw = publishGlobal('__KVR_DESKTOP_CREATE_PROJECT__', dialog)
   tell()
   return () => {

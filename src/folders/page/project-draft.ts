@@ -4,8 +4,10 @@ import { messageOf } from '../../common/message-of.ts'
 import type { DesktopDirectorySelection } from './directory-picker.ts'
 import { pathOfDropped, singleDroppedDirectory } from './dragged-directory.ts'
 
-/** What the dialog asks of the system. */
+/** What the dialog asks of the system, and of the page. */
 export interface ProjectFolders {
+  /** Says what the host has said in the user's language. */
+  translate(said: string): string
   pickDirectory(): Promise<DesktopDirectorySelection | null>
   validateDirectory(path: string): Promise<boolean>
 }
@@ -22,7 +24,7 @@ type Phase = 'idle' | 'picking' | 'validating' | 'creating'
 const UNREADABLE = 'Velquarin 无法读取这个文件夹路径'
 
 /** A project on its way: a name, a folder, and one piece of work at a time. */
-export function useProjectDraft({ pickDirectory, validateDirectory, commit, closed, onCreated }: Options) {
+export function useProjectDraft({ pickDirectory, validateDirectory, translate, commit, closed, onCreated }: Options) {
   const [title, setTitle] = useState({ text: '', isTyped: false })
   const [directory, setDirectory] = useState<DesktopDirectorySelection>()
   const [phase, setPhase] = useState<Phase>('idle')
@@ -35,7 +37,7 @@ export function useProjectDraft({ pickDirectory, validateDirectory, commit, clos
     try {
       await work()
     } catch (error) {
-      setFailure(messageOf(error))
+      setFailure(translate(messageOf(error)))
     }
     setPhase('idle')
   }

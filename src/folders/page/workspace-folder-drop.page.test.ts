@@ -6,7 +6,13 @@ function start(validateDirectory?: (path: string) => Promise<boolean>) {
   const create = vi.fn(async ({ path }: { path: string }) => ({ workspaceId: path }))
   const startSession = vi.fn()
   vi.stubGlobal('__KVR_DESKTOP_FILE_PATH__', { getPathForFile: ({ name }: File) => `/${name}` })
-  const remove = installWorkspaceFolderDrop({ create, startSession, ...(validateDirectory && { validateDirectory }) })
+  const translate = (said: string) => (said === 'The disk is full.' ? '磁盘已满。' : said)
+  const remove = installWorkspaceFolderDrop({
+    translate,
+    create,
+    startSession,
+    ...(validateDirectory && { validateDirectory }),
+  })
   const target = document.body.appendChild(document.createElement('div'))
   target.dataset.kvrWorkspaceDropTarget = ''
   target.style.width = '300px'
@@ -62,7 +68,7 @@ test('what cannot become a workspace is told for a while', async () => {
   await vi.waitFor(() => expect(said()).toBe('Velquarin rejected this workspace location'))
   create.mockRejectedValueOnce(new Error('The disk is full.'))
   drag('drop', ['full'])
-  await vi.waitFor(() => expect(said()).toBe('The disk is full.'))
+  await vi.waitFor(() => expect(said()).toBe('磁盘已满。'))
   vi.stubGlobal('__KVR_DESKTOP_FILE_PATH__', undefined)
   drag('drop', ['one'])
   await vi.waitFor(() => expect(said()).toBe('Velquarin could not read this folder path'))

@@ -30,6 +30,8 @@ const TEXTS = {
 }
 
 export interface WorkspaceFolderDropActions {
+  /** Says what the host has said in the user's language. */
+  translate(said: string): string
   create(input: { path: string }): Promise<{ workspaceId: string }>
   /** Tells the user itself of what goes wrong. */
   startSession(workspaceId: string): void
@@ -80,7 +82,7 @@ export function installWorkspaceFolderDrop(actions: WorkspaceFolderDropActions):
       await adoptWorkspaceFolder(path, actions)
       feedback.hide()
     } catch (error) {
-      if (!installed.signal.aborted) feedback.fail(target, messageOf(error))
+      if (!installed.signal.aborted) feedback.fail(target, actions.translate(messageOf(error)))
     }
     busy = false
   }
