@@ -8,7 +8,15 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { expect, onTestFinished, vi } from 'vitest'
 import { posixTest } from '../../../../tests/posix-test.ts'
 import type { Speech } from '../../kvr-llm/src/chat/honest-services.ts'
-import { careless, pedantic, signing, sullen, thoughtful } from '../../kvr-llm/src/chat/honest-services.ts'
+import {
+  careless,
+  crowded,
+  filtered,
+  pedantic,
+  signing,
+  sullen,
+  thoughtful,
+} from '../../kvr-llm/src/chat/honest-services.ts'
 import { playedServer } from '../../kvr-llm/src/chat/played-server.ts'
 import { said, startHost } from './scripted-host.ts'
 
@@ -46,6 +54,9 @@ posixTest(
       signing: signing(),
       careless: careless(),
       sullen: sullen(),
+      crowded: crowded(),
+      // Every comparison has ended so.
+      filtered: filtered('It says'),
     }
     const names = Object.keys(services) as (keyof typeof services)[]
     const server = await playedServer(({ body }) => {

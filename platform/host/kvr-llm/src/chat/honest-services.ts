@@ -163,3 +163,23 @@ export function sullen(): Service {
     answer: careless().answer,
   }
 }
+
+/** Stands behind a filter that cuts the connection wherever it finds certain words. */
+export function filtered(words: string): Service {
+  return {
+    objection: ({ messages }) => (JSON.stringify(messages).includes(words) ? { isCut: true, body: '' } : undefined),
+    answer: careless().answer,
+  }
+}
+
+/** Has no time for every third request, and says so in place of an answer. */
+export function crowded(): Service {
+  let asked = 0
+  return {
+    objection() {
+      asked += 1
+      return asked % 3 ? undefined : refuse('The queue is long, please try again later.', 200)
+    },
+    answer: careless().answer,
+  }
+}
