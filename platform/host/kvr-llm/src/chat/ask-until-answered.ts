@@ -16,6 +16,8 @@ const LONGEST_PAUSE_MS = 30_000
 /** Work that was begun at home goes on where the journey ends. */
 const LONGEST_OFFLINE_MS = 24 * 60 * 60 * 1000
 
+type Asking = Pick<LlmRequest, 'model' | 'signal' | 'delayed'>
+
 /**
  * Sends the requests for one question, each again after a pause while the endpoint is overloaded or away; a patient one
  * also while it fails. Where one that has answered before can't be reached, the computer has no network, and that comes
@@ -25,7 +27,7 @@ const LONGEST_OFFLINE_MS = 24 * 60 * 60 * 1000
  */
 export function askerFor(
   target: Target,
-  request: Pick<LlmRequest, 'model' | 'signal' | 'delayed'>,
+  request: Asking,
   { learnt, answered, hasMoved }: Pick<Sight, 'learnt' | 'answered' | 'hasMoved'>,
   pauseFor: (ms: number, signal: AbortSignal) => Promise<unknown> = (ms, signal) => delay(ms, undefined, { signal }),
 ): (body: string, isPatient?: boolean) => Promise<Opened> {
@@ -72,11 +74,7 @@ export function askerFor(
   }
 }
 
-async function busy(
-  refusal: Refusal,
-  target: Target,
-  { model, signal }: Pick<LlmRequest, 'model' | 'signal'>,
-): Promise<AnswerError> {
+async function busy(refusal: Refusal, target: Target, { model, signal }: Asking): Promise<AnswerError> {
   const { message, words } = await refusalError(refusal, { target, model: model.model, signal })
   const seconds = Number(refusal.response?.headers.get('retry-after') ?? Number.NaN)
   return new AnswerError(message, { pauseMs: Number.isNaN(seconds) ? undefined : seconds * 1000 }, words)
