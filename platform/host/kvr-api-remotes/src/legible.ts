@@ -13,7 +13,7 @@ const LOOKALIKE = /[асеорхуіјѕһԁԛԝАВЕКМНОРСТУХІЈЅο
  * at least one looks like no Latin letter.
  */
 const READABLE_LABELS = [
-  /^[\w\-À-ÖØ-öø-įĴ-ķĹ-ľŁ-ňŊ-ž\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}ー々]+$/u,
+  /^[\w\-À-ÖØ-öø-įĴ-ķĹ-ľŁ-ňŊ-žȘ-ț\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}ー々]+$/u,
   /^(?=.*[^асԁеһіюјӏорԛѕԝхуъьҽпгѵѡ\d-])[\p{Script=Cyrillic}\d-]+$/u,
 ]
 

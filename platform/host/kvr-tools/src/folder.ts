@@ -25,7 +25,7 @@ interface Change {
   rewrite: Rewrite
 }
 
-interface JudgedChange extends Partial<ChangePermission> {
+interface JudgedChange extends ChangePermission {
   target: string
 }
 

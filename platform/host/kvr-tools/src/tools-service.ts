@@ -78,9 +78,10 @@ export interface CompletedCall {
 
 /** What a change of a file needs, for reasons that the tools can't know. */
 export interface ChangePermission {
-  permission: Permission
+  /** Nothing where the user has allowed it before, wherever the file lies. */
+  permission?: Permission
   /** Called once the user has allowed it, right before the file changes. */
-  keep(): Promise<void>
+  keep?(): Promise<void>
 }
 
 declare module '@kestrove-ai/ravlin' {

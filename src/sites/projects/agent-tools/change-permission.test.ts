@@ -80,7 +80,7 @@ posixTest('a server also finds files around its site, and those of a site that w
   askForSiteChanges(host, registry, path.join(work, 'home/programmed-sites.json'))
   const askedFor = async (file: string) => {
     const asked = await host.waterfall('files/change', path.join(work, file), async () => undefined)
-    return asked?.permission.detail.split('\n').map((root: string) => path.basename(root))
+    return asked?.permission?.detail.split('\n').map((root: string) => path.basename(root))
   }
 
   const both = ['node_modules/a/node_modules/b/c.js', 'package.json', 'tsconfig.base.json', 'deno.jsonc', '.postcssrc']
@@ -91,6 +91,9 @@ posixTest('a server also finds files around its site, and those of a site that w
   symlinkSync(path.join(work, 'moved'), path.join(work, 'shop'))
   expect(await askedFor('moved/prices.csv')).toEqual(['shop'])
 
-  writeFiles(work, { 'home/programmed-sites.json': { shop: 'today' } })
-  expect(await askedFor('package.json')).toEqual(['blog'])
+  writeFiles(work, { 'home/programmed-sites.json': { blog: 'today' } })
+  expect(await askedFor('package.json')).toEqual(['shop'])
+  // Nor does anybody else ask for the files of a site that agents may change.
+  const others = async () => ({ permission: { displayReason: {}, detail: 'outside' } })
+  expect(await host.waterfall('files/change', path.join(work, 'blog/a.ts'), others)).toEqual({})
 })

@@ -37,10 +37,11 @@ export function askForSiteChanges(ctx: Context, registry: SiteRegistry, file: st
     'files/change',
     async (target, next) => {
       const allowed = await answers.read()
+      const sites = await registry.read()
       const asked: LocalSite[] = []
-      for (const site of await registry.read())
+      for (const site of sites)
         if (allowed[site.id] !== site.addedAt && (await reaches(site.root, target))) asked.push(site)
-      if (!asked.length) return next()
+      if (!asked.length) return sites.some(({ root }) => isWithin(root, target)) ? {} : next()
       // Packages can be those of several sites.
       const names = asked.map(({ name }) => name).join('”, “')
       const detail = asked.map(({ root }) => root).join('\n')
