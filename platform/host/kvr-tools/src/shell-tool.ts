@@ -159,10 +159,13 @@ async function start(
   return subprocess.spawn({ ...spec, argv: [bash, '-c', command], isGuarded: true })
 }
 
-/** Else any folder that an agent has written could pass for a repository, and its settings name programs. */
 function gitSettings({ GIT_CONFIG_COUNT: before } = process.env): Record<string, string> {
   const count = Number(before) || 0
   return {
+    // Nobody sees an editor. This one takes every text as it is.
+    GIT_EDITOR: ':',
+    GIT_SEQUENCE_EDITOR: ':',
+    // Else any folder that an agent has written could pass for a repository, and its settings name programs.
     GIT_CONFIG_COUNT: `${count + 1}`,
     [`GIT_CONFIG_KEY_${count}`]: 'safe.bareRepository',
     [`GIT_CONFIG_VALUE_${count}`]: 'explicit',
