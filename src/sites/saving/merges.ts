@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { realpath } from 'node:fs/promises'
 import type { SiteRepairContext } from 'kvr-plugin-velquarin-provider/contracts'
 import { messageOf } from '../../common/message-of.ts'
 import type { SiteNeedsIntegrationError } from '../errors.ts'
@@ -35,6 +36,7 @@ import {
   buildSiteIntegrationPrompt,
   buildSiteRepairPrompt,
   integrationPlan,
+  mergeCommands,
   RESOLVE_CONFLICTS_PROMPT,
   type SiteOutputLimitOperation,
 } from './prompts.ts'
@@ -247,9 +249,11 @@ export class SiteIntegrationService {
       task.before = before
       const identity = await this.#sites.repositories.lentIdentity(root)
       const prompt = buildSiteIntegrationPrompt(root, before, record.backupDirectory, identity)
+      const folder = await realpath(root)
       await this.#prompter.send(sessionId, prompt, {
         siteSaveRoot: root,
         localIntegration: true,
+        allowances: mergeCommands(before, identity).map((name) => ({ kind: 'run', name, folder })),
         signal,
         assertCurrent: () => owner.assertCurrent(),
         beforeQueue: () => assertUnchanged('模型准备期间仓库已变化，请重新检查。'),

@@ -33,7 +33,10 @@ test('a site is held until its agent has ended, and not when the task never came
     order.push(`${name} ${prompter.isSiteSavePending(root)} ${isKept} ${failure}`)
     throw new Error('nobody hears of this')
   }
-  const request = { siteSaveRoot: root, settled: tell('settled'), released: tell('released') }
+  const allowance = { kind: 'run', name: 'git status', folder: root } as const
+  const ends = { settled: tell('settled'), released: tell('released') }
+  const request = { siteSaveRoot: root, allowances: [allowance], ...ends }
+  const allow = vi.spyOn(host.approvals, 'allow')
   const followup = vi.spyOn(agent, 'followup').mockImplementationOnce(() => {
     throw new Error('closed')
   })
@@ -48,6 +51,7 @@ test('a site is held until its agent has ended, and not when the task never came
     await expect(prompter.send(id, 'b', request)).rejects.toThrow(busy)
   }
   expect(followup).toHaveBeenCalledTimes(2)
+  expect(allow.mock.calls).toEqual([[agent, allowance]])
   answer.resolve('好。')
   await vi.waitFor(() => expect(order).toEqual(['settled true true undefined', 'released false false undefined']))
 })

@@ -1,8 +1,9 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Agent } from '@kestrove-ai/kvr-agent'
+import type {} from '@kestrove-ai/kvr-approval'
 import type { Jobs } from '@kestrove-ai/kvr-jobs'
 import { createUserMessage } from '@kestrove-ai/kvr-llm'
-import { SessionId } from '@kestrove-ai/kvr-session'
+import { type Allowance, SessionId } from '@kestrove-ai/kvr-session'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
 import { requireSessionModel } from '../../conversations/model-admission.ts'
@@ -29,6 +30,8 @@ interface SessionPromptRequest {
   siteSaveRoot?: string
   /** For a `siteSaveRoot`: the agent merges on this machine, and neither pulls nor pushes. */
   localIntegration?: boolean
+  /** For a `siteSaveRoot`: what the user has agreed to with the task. */
+  allowances?: readonly Allowance[]
   /** Fails when whoever asks may not ask any more. */
   assertCurrent?(): void
   /** Ends what the agent does for a `siteSaveRoot`. */
@@ -122,6 +125,7 @@ export function createSessionPrompter(
         free()
         throw failure
       }
+      for (const allowance of request.allowances ?? []) ctx.get('approvals')?.allow(agent, allowance)
       void turn.follow(free)
     },
   }
