@@ -3,7 +3,14 @@ import path from 'node:path'
 import { domainToUnicode } from 'node:url'
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import { legibleHost } from '@kestrove-ai/kvr-api-remotes'
-import type { AssistantPart, ContentPart, Session, SessionEvent, ToolResult, UserMessage } from '@kestrove-ai/kvr-session'
+import type {
+  AssistantPart,
+  ContentPart,
+  Session,
+  SessionEvent,
+  ToolResult,
+  UserMessage,
+} from '@kestrove-ai/kvr-session'
 import type { Permission } from '@kestrove-ai/kvr-tools'
 import type { Context } from '@kestrove-ai/ravlin'
 
