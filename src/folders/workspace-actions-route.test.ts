@@ -89,13 +89,27 @@ test('drives that are gone keep one look each waiting, and all folders elsewhere
   expect(answers).toHaveLength(2)
 
   const remembered = Array.from({ length: 20 }, (_, index) => `remembered/${index}`)
-  expect(new Set(await ask(...remembered))).toEqual(new Set(['unavailable']))
-  expect(answers).toHaveLength(8)
+  expect(await ask(...remembered, 'here')).toEqual([...Array(20).fill('unavailable'), 'available'])
+  expect(answers).toHaveLength(6)
 
   isBack = true
   for (const answer of answers) answer()
   const back = ['available', 'available', 'missing', 'available', 'available', 'available', 'missing']
   expect(await askAll()).toEqual(back)
+})
+
+test('a drive that is slow at every folder has no more time than the page, and the others do not wait for it', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const look = async (path: string) => {
+    const takesMs = { nas: 900, far: 1500 }[path.split('/')[1]!] ?? 0
+    await new Promise((resolve) => setTimeout(resolve, takesMs))
+    return { isDirectory: () => true }
+  }
+  const workspaces = ['/nas/a/b/c', '/far/a/b/c', '/here/a/b/c'].map((path) => ({ workspaceId: path, path }))
+  const asked = directoryStatuses(workspaces, look)
+  await vi.advanceTimersByTimeAsync(4500)
+  expect((await asked).map(({ status }) => status)).toEqual(['available', 'unavailable', 'available'])
 })
 
 test('whoever asks while others do hears the same', async () => {

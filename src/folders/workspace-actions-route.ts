@@ -7,12 +7,13 @@ import type { PrivateAnswer } from '../common/private-route.ts'
 import { answerPrivateRequest } from '../common/private-route.ts'
 import { isRecord } from '../common/records.ts'
 import { isAbsent } from '../common/regular-file.ts'
+import { withinTime } from '../common/within-time.ts'
 import type { DirectoryStatus, WorkspaceDirectory } from './workspace-actions-contract.ts'
 
 const MAX_BODY_BYTES = 4096
 const WORKSPACE_ID = /^[A-Za-z0-9_-]{1,128}$/
 /** The page gives up on all folders after five seconds. */
-const LONGEST_LOOK_MS = 2000
+const PATIENCE_MS = 4000
 
 export interface WorkspaceActions {
   listWorkspaces(): Place[]
@@ -48,41 +49,61 @@ export function directoryStatuses(workspaces: readonly Place[], look: Look = sta
 
 /** Looks through links, as an agent that works in the folder does. */
 export async function directoryStatus(workspace: Place, look: Look = stat): Promise<WorkspaceDirectory> {
-  return { ...workspace, status: (await statusSoon(workspace.path, look)) ?? 'unavailable' }
+  const status = await withinTime(statusOf(workspace.path, look), PATIENCE_MS)
+  return { ...workspace, status: status ?? 'unavailable' }
 }
 
 /** Looks that go on. One on a network that is gone may never end. */
 const looking = new Map<string, Promise<DirectoryStatus>>()
 
-/**
- * Nothing when the answer is late. Looks at the folders above first: all that lies on a drive that is gone then waits for
- * one look, at the drive itself, and nothing else does.
- */
-async function statusSoon(folder: string, look: Look): Promise<DirectoryStatus | undefined> {
-  const above = path.dirname(folder)
-  if (above !== folder && !(await statusSoon(above, look))) return undefined
-  const found = looking.get(folder) ?? inTurn(() => statusOf(folder, look)).finally(() => looking.delete(folder))
+function statusOf(folder: string, look: Look): Promise<DirectoryStatus> {
+  const found = looking.get(folder) ?? statusFromAbove(folder, look).finally(() => looking.delete(folder))
   looking.set(folder, found)
-  return lookWithin(found, LONGEST_LOOK_MS)
+  return found
+}
+
+/** All that lies on a drive that is gone waits for one look, at the drive itself, and nothing else does. */
+async function statusFromAbove(folder: string, look: Look): Promise<DirectoryStatus> {
+  const above = path.dirname(folder)
+  if (above === folder) return await lookAt(folder, look)
+  await statusOf(above, look)
+  const inTurn = queues.get(above) ?? queueOf(MOST_AT_ONCE)
+  queues.set(above, inTurn)
+  return await inTurn(() => lookAt(folder, look))
 }
 
 /**
- * Each look keeps one of the sixteen threads that read all files of the application. The system may still know the top
- * folder of a drive that is gone, and then every folder there has a look of its own.
+ * The system may still know the top folder of a drive that is gone. Each look at what lies there then keeps one of the
+ * sixteen threads that read all files of the application.
  */
-let free = 8
-const waiting: (() => void)[] = []
+const MOST_AT_ONCE = 4
 
-async function inTurn<Found>(look: () => Promise<Found>): Promise<Found> {
-  if (free) free -= 1
-  else await new Promise<void>((resolve) => waiting.push(resolve))
-  try {
-    return await look()
-  } finally {
-    const next = waiting.shift()
-    if (next) next()
-    else free += 1
+/** By the folder above, so that no other place waits. */
+const queues = new Map<string, ReturnType<typeof queueOf>>()
+
+function queueOf(most: number) {
+  let free = most
+  const waiting: (() => void)[] = []
+  return async <Found>(work: () => Promise<Found>): Promise<Found> => {
+    if (free) free -= 1
+    else await new Promise<void>((resolve) => waiting.push(resolve))
+    try {
+      return await work()
+    } finally {
+      const next = waiting.shift()
+      if (next) next()
+      else free += 1
+    }
   }
+}
+
+async function lookAt(folder: string, look: Look): Promise<DirectoryStatus> {
+  const found = look(folder).then(
+    (it) => (it.isDirectory() ? 'available' : 'missing'),
+    (cause) => (isAbsent(cause) ? 'missing' : 'unavailable'),
+  )
+  // Whoever looks at other folders learns when this one is late.
+  return (await lookWithin(found, PATIENCE_MS)) ?? (await found)
 }
 
 async function fulfil(wish: Wish, { listWorkspaces, openFolder }: WorkspaceActions): Promise<PrivateAnswer> {
@@ -107,12 +128,4 @@ function parseWish(value: unknown): Wish | undefined {
   if (action === 'check-directories') return { action }
   if (action !== 'check-directory' && action !== 'open-folder') return undefined
   return typeof workspaceId === 'string' && WORKSPACE_ID.test(workspaceId) ? { action, workspaceId } : undefined
-}
-
-async function statusOf(folder: string, look: Look): Promise<DirectoryStatus> {
-  try {
-    return (await look(folder)).isDirectory() ? 'available' : 'missing'
-  } catch (cause) {
-    return isAbsent(cause) ? 'missing' : 'unavailable'
-  }
 }
