@@ -10,6 +10,7 @@ import { accepted, type CloudAnswer } from './sites-api.ts'
 export interface CloudSetup {
   phase: 'local' | 'creating' | 'repository' | 'uploading' | 'saved'
   name?: string
+  repository?: { id: string }
   username?: string
   authorized: boolean
   service?: { active: boolean }

@@ -34,6 +34,11 @@ export function isUnderWay({ kind, task }: SiteSave): boolean {
   return kind === 'save' ? task.state === 'running' : MERGING.includes(task.phase)
 }
 
+/** Whether an agent has ended before all was merged. It may have asked its user something. */
+export function isLeftToUser({ kind, task }: SiteSave): boolean {
+  return kind === 'save' ? task.mergeSessionId !== undefined : task.phase === 'needs-attention'
+}
+
 /** Whether all is merged, so that only the save is left to do. */
 export function isMerged(save: SiteSave | undefined): boolean {
   return save?.kind === 'merge' && save.task.saveAgain === true

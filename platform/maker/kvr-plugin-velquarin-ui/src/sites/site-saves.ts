@@ -11,6 +11,8 @@ export interface MergePlan {
   plan: string
   fingerprint: string
   token?: string
+  /** The conversation of the save that goes on afterwards. */
+  sessionId?: string
 }
 
 /** Hears how a save goes on. */
@@ -47,21 +49,18 @@ export class SiteSaves {
     await askRepository({ action: kind === 'save' ? 'save-cancel' : 'integration-cancel', root, taskId: task.id })
   }
 
-  async planMerge(root: string, { integration }: SaveTask): Promise<MergePlan> {
+  /** Of a save that an agent can merge what stands in its way, unless one has begun to. */
+  async planMerge(root: string, { kind, task }: SiteSave): Promise<MergePlan | undefined> {
+    if (kind === 'merge' || !task.integrationAvailable || this.find(task.mergeSessionId)) return undefined
     type Answer = { plan: string; repo: { workState: { fingerprint: string } } }
-    const token = integration?.token
+    const { token, sessionId } = task.integration ?? {}
     const { plan, repo } = await askRepository<Answer>({ action: 'integration-prepare', root, token })
-    return { plan, token, fingerprint: repo.workState.fingerprint }
+    return { plan, token, sessionId, fingerprint: repo.workState.fingerprint }
   }
 
   /** In the conversation of the save, which the user gets to see: the agent has to ask before it changes anything. */
-  async merge(
-    root: string,
-    { integration }: SaveTask,
-    { fingerprint, token }: MergePlan,
-    hear: Hear,
-  ): Promise<SiteSave> {
-    const conversation = integration?.sessionId ?? (await conversationAbout(this.#ctx, root))
+  async merge(root: string, { fingerprint, token, ...plan }: MergePlan, hear: Hear): Promise<SiteSave> {
+    const conversation = plan.sessionId ?? (await conversationAbout(this.#ctx, root))
     return await this.#follow(root, conversation, hear, async (sessionId) => {
       const wish = { action: 'integrate', root, sessionId, fingerprint, token }
       const answer = await askRepository<{ task: MergeTask }>(wish)

@@ -14,6 +14,11 @@ import { zh } from './texts/zh.ts'
 export type Texts = typeof cloudTexts.en & typeof publishTexts.en & typeof en
 export type Translate = PanelProps<Texts>['t']
 
+/** What is told: the host's own words, which say more than the page's text, but only to those who read Chinese. */
+export function wordsFor(text: keyof Texts, inChinese?: string): string {
+  return (document.documentElement.lang === 'zh' && inChinese) || text
+}
+
 /** Of the list, and of the dialogs that it opens. */
 export const sitesTexts: Record<Language, Texts> = {
   zh: { ...cloudTexts.zh, ...publishTexts.zh, ...zh },

@@ -2,6 +2,7 @@ import type { SiteRepairContext } from 'kvr-plugin-velquarin-provider/contracts'
 import type { ComponentType } from 'react'
 import type { PublishTarget } from './publications.ts'
 import type { SiteSave } from './save-state.ts'
+import type { MergePlan } from './site-saves.ts'
 import type { LocalSite } from './sites-api.ts'
 import type { Translate } from './texts.ts'
 
@@ -37,6 +38,8 @@ export interface Failure {
   trouble?: SiteRepairContext['operation']
   /** The save that has led to it. */
   save?: SiteSave
+  /** What an agent would do about that. */
+  plan?: MergePlan
 }
 
 /** A form with what is known already. */
