@@ -1,4 +1,4 @@
-import { glob, readdir, rm, rmdir, stat } from 'node:fs/promises'
+import { glob, readdir, realpath, rm, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isAbsent } from '../../common/regular-file.ts'
 
@@ -14,6 +14,11 @@ export async function projectFolder(place: string): Promise<'absent' | 'emptied'
     if (isOutOfReach(failure)) return 'absent'
     throw failure
   }
+}
+
+/** Whether a project is no longer at its former place: there is none, or only another name of the folder `root`. */
+export async function hasLeft(place: string, root: string): Promise<boolean> {
+  return (await projectFolder(place)) !== 'folder' || (await realpath(place)) === root
 }
 
 /** Where a home was copied for another user, the former one may still be there, and closed to this one. */

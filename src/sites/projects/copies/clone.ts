@@ -168,8 +168,7 @@ export class Clones {
     const site = await this.#registry.persist(fetchedNow(newSite(job, root)), authorize).catch((failure) => {
       throw isNew && !(failure instanceof SiteOwnershipError) ? notRegistered(root, failure) : failure
     })
-    // The new copy takes the place of one that is gone. While something holds that one, it stays in the list as gone.
-    if (known && known.id !== site.id) await this.#dropGone(known).catch(() => undefined)
+    if (known) await this.#registration.dropFormer(known, site)
     return this.#views.of(site)
   }
 
@@ -181,10 +180,6 @@ export class Clones {
         ({ root, git }) =>
           root !== target && git.remoteUrl === request.remoteUrl && isDeepStrictEqual(git.owner, owner),
       )
-  }
-
-  async #dropGone({ id, root }: LinkedSite): Promise<void> {
-    if ((await projectFolder(root)) !== 'folder') await this.#registration.dropMissing(id)
   }
 
   /** Whether the folder is a registered copy. Any other that is empty stays. */

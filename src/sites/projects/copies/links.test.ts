@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { cpSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder } from '../../../common/test-folder.ts'
@@ -113,6 +113,13 @@ test('a site whose folder was moved is linked when it is added, and another copy
   git('-C', other, 'switch', '--quiet', '--create', 'next')
   git('-C', other, 'push', '--quiet', 'origin', 'next')
   expect(await add(other)).toMatchObject({ branch: 'next', owner: { ...MEI, siteId: 'next' } })
+
+  // Its former name still leads there.
+  const drive = path.join(testFolder(), 'shop')
+  renameSync(moved, drive)
+  symlinkSync(drive, moved, 'junction')
+  expect(await add(drive)).toMatchObject(link)
+  expect(rows().map((site) => site.root)).toEqual([drive, other])
 })
 
 test('a site that is added is linked as the repository in its folder says, whatever was there before', async () => {
