@@ -111,6 +111,7 @@ export class LocalSitesService {
     this.newProjects = new NewProjects({
       base,
       views,
+      packages,
       servers,
       registration,
       template,

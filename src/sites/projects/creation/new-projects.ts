@@ -1,8 +1,10 @@
 import type { SiteProjectSettings } from 'kvr-plugin-velquarin-provider/contracts'
 import { siteId } from '../../paths.ts'
+import { dependencyFingerprint } from '../../runtime/package-inputs.ts'
 import type { LocalSite, LocalSiteRuntime, SiteOwnerKey } from '../../site.ts'
 import type { SitesBase } from '../base.ts'
 import { visualEditorConfigured } from '../inspection.ts'
+import type { SitePackages } from '../packages.ts'
 import type { SiteRegistration } from '../registration.ts'
 import type { SiteServers } from '../servers.ts'
 import type { SiteViews } from '../views.ts'
@@ -16,6 +18,7 @@ const INSTALL_TIMEOUT_MS = 180_000
 interface Parts {
   base: SitesBase
   views: SiteViews
+  packages: SitePackages
   servers: SiteServers
   registration: SiteRegistration
   template: ProjectTemplate
@@ -27,13 +30,15 @@ export class NewProjects {
   readonly creator: LocalSiteProjectCreator
   readonly #base: SitesBase
   readonly #views: SiteViews
+  readonly #packages: SitePackages
   readonly #servers: SiteServers
   readonly #registration: SiteRegistration
   readonly #template: ProjectTemplate
 
-  constructor({ base, views, servers, registration, template, validateDirectory }: Parts) {
+  constructor({ base, views, packages, servers, registration, template, validateDirectory }: Parts) {
     this.#base = base
     this.#views = views
+    this.#packages = packages
     this.#servers = servers
     this.#registration = registration
     this.#template = template
@@ -76,6 +81,8 @@ export class NewProjects {
       const onProgress = (text: string) => progress('dependencies', text)
       await processes.installDependencies(root, 'project', { signal, timeoutMs: INSTALL_TIMEOUT_MS, onProgress })
     }
+    // Else they would be compared with the files of the former site.
+    await this.#packages.records.installed(root, await dependencyFingerprint(root))
     signal.throwIfAborted()
     await this.#template.remember(root)
     const { site } = await this.#registration.add(root)

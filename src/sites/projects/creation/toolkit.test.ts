@@ -37,8 +37,11 @@ test('a site is made of the template, with the settings of its user, and gets ba
   // Its folder has another name by now.
   const former = { id: siteId(root), name: '', root, url: 'http://127.0.0.1:4321/', port: 4321, addedAt: 'long ago' }
   await service.registry.persist(former)
+  const [fingerprint, installationFingerprint] = ['0'.repeat(64), '1'.repeat(64)]
+  await service.packages.records.write(root, { version: 1, fingerprint, pending: false, installationFingerprint })
   expect(await create()).toMatchObject({ status: 'created', site: { root, runtime: { status: 'failed' } } })
   expect((await service.list()).map((site) => [site.root, site.addedAt === former.addedAt])).toEqual([[root, false]])
+  expect(await service.dependenciesPending(root)).toBe(false)
   expect(json('planning/site.config.json')).toMatchObject({
     domain: 'localhost',
     company_slug: 'local-preview',
