@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import { cpSync, renameSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
@@ -7,6 +8,7 @@ import { posixTest } from '../../../tests/posix-test.ts'
 import { writeFiles } from '../../common/test-folder.ts'
 import { MANIFEST, testRunnableSite } from './test-project.ts'
 
+const LINK = { remoteUrl: 'https://host/shop.git', branch: 'main', provider: 'gitcode' } as const
 const STOPPED = { status: 'stopped', managed: false }
 const RUNNING = { status: 'running', managed: true }
 
@@ -26,6 +28,17 @@ posixTest('a site is started once, opened, started anew and stopped', async () =
   expect(await service.stop(id)).toBe(false)
   const unknown = [service.start('x'), service.restart('x'), service.stop('x'), service.probe('x')]
   expect(await Promise.all(unknown)).toEqual([false, false, undefined, undefined])
+})
+
+posixTest('the server of a site ends when another one is added in its place', async () => {
+  const { service, root, id, runtime } = await testRunnableSite()
+  const { site } = await service.add(root)
+  await service.start(id)
+  await service.registry.persist({ ...site!, git: LINK })
+  renameSync(root, `${root}-2026`)
+  cpSync(`${root}-2026`, root, { recursive: true })
+  expect(await runtime()).toMatchObject(RUNNING)
+  expect(await service.add(root)).toMatchObject({ site: { runtime: STOPPED } })
 })
 
 test('a server that somebody else runs is used, and left alone', async () => {
@@ -103,8 +116,7 @@ test.each([
 test('a linked site starts only when its repository allows it', async () => {
   const { service, root, id } = await testRunnableSite()
   const { site } = await service.add(root)
-  const git = { remoteUrl: 'https://host/shop.git', branch: 'main', provider: 'gitcode' } as const
-  await service.registry.persist({ ...site!, git })
+  await service.registry.persist({ ...site!, git: LINK })
   for (const enter of ['start', 'restart', 'probe'] as const) {
     await expect(service[enter](id)).rejects.toThrow('local site git runtime is unavailable')
   }
