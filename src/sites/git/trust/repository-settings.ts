@@ -187,12 +187,19 @@ async function readAlternates({ commonDir }: Repository, files: Map<string, stri
 /** What has Git write into another repository, or into files that are none of its own. */
 async function waysOut({ top, gitDir, commonDir }: Repository): Promise<GitSetting[]> {
   const found: GitSetting[] = []
-  // A project's own is called so. One that was set apart has another name, as have linked work trees and submodules.
-  if (path.basename(gitDir) === '.git' && path.dirname(gitDir) !== top) found.push({ key: 'gitdir', value: gitDir })
+  if (await isOfAnother(top, gitDir)) found.push({ key: 'gitdir', value: gitDir })
   // A linked work tree lies in the repository that it belongs to.
   const isApart = !isWithin(commonDir, gitDir)
   if (isApart) found.push({ key: 'commondir', value: commonDir }, ...(await linksOut(gitDir)))
   return [...found, ...(await linksOut(commonDir))]
+}
+
+/** One that was set apart has a name of its own, as have those of submodules. That of a linked work tree says where it lies. */
+async function isOfAnother(top: string, gitDir: string): Promise<boolean> {
+  const written = await readTextIfPresent(path.join(gitDir, 'gitdir'))
+  const place = written === undefined ? gitDir : placeFrom(gitDir, written.replace(/[\r\n]+$/, ''))
+  if (place === undefined) return true
+  return path.basename(place) === '.git' && (await realpath(path.dirname(place)).catch(() => undefined)) !== top
 }
 
 /** Git only adds files there that are named after their content, and may have a great many. Submodules are judged apart. */
