@@ -69,6 +69,7 @@ function gistOf({ text }: Refusal): string {
 
 function otherWays(base: Way, { status, text }: Refusal, request: LlmRequest): Way[] {
   const words = text.slice(0, MOST_WORDS)
+  // One request can break a limit for each minute, and gateways wait for no long reading.
   const isLong = [413, 429, 504, 524].includes(status) || isAboutLength(words)
   // A question that was refused comes again with each later one.
   const shorter: Partial<Way>[] = [{ without: [...base.without, ...unansweredOf(request)] }]
