@@ -338,9 +338,7 @@ export class LocalSitesService {
 
   /** Links a project whose cloud site nobody could tell when it was added, as without a network. Answers whether it did. */
   async recognise(root: string): Promise<boolean> {
-    const site = await this.registry.findOrThrow(root)
-    if (!(await this.links.recognise(site.root))) return false
-    return (await this.registration.register(site, () => undefined)).git !== undefined
+    return await this.registration.recognise(root)
   }
 
   async cloudSetupProject(root: string): Promise<LocalSite> {

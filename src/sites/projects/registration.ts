@@ -63,10 +63,7 @@ export class SiteRegistration {
     const { moment } = this.#holds
     const inspection = await inspect(root)
     const { canonicalRoot = root, issues, site } = inspection
-    const assertNotRemoved = () => {
-      if (!this.#holds.hasChangedSince(moment, canonicalRoot, ['removal'])) return
-      throw new LocalSiteRemovalError('项目已移除，请重新添加本地项目。')
-    }
+    const assertNotRemoved = () => this.#assertNotRemovedSince(moment, canonicalRoot)
     assertNotRemoved()
     if (!site) {
       // A site whose files were set back needs other packages, as its own start says.
@@ -102,6 +99,15 @@ export class SiteRegistration {
     return stored
   }
 
+  /** Links a project whose cloud site nobody could tell when it was added, as without a network. Answers whether it did. */
+  async recognise(root: string): Promise<boolean> {
+    const { moment } = this.#holds
+    const site = await this.#registry.findOrThrow(root)
+    if (!(await this.#links.recognise(site.root))) return false
+    const { git } = await this.register(site, () => this.#assertNotRemovedSince(moment, site.root))
+    return git !== undefined
+  }
+
   /** Forgets a copy whose folder is gone, now that there is another one. While something holds it, it stays in the list. */
   async dropFormer(former: LocalSite, { id, root }: LocalSite): Promise<void> {
     if (former.id === id) return
@@ -131,6 +137,11 @@ export class SiteRegistration {
       if (site && this.#holds.obstacle('remove', site.root)) throw new LocalSiteRemovalError()
       return await this.#forget(id, site)
     })
+  }
+
+  #assertNotRemovedSince(moment: number, root: string): void {
+    if (!this.#holds.hasChangedSince(moment, root, ['removal'])) return
+    throw new LocalSiteRemovalError('项目已移除，请重新添加本地项目。')
   }
 
   async #forget(id: string, site: LocalSite | undefined, start?: Promise<unknown>): Promise<LocalSiteView[]> {

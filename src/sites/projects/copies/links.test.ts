@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { testFolder } from '../../../common/test-folder.ts'
 import { SiteOwnershipError } from '../../errors.ts'
 import { gitIn, testCloud } from '../../git/test-git.ts'
+import { siteId } from '../../paths.ts'
 import { MEI, testLinkedSite } from '../test-copies.ts'
 import { testProject } from '../test-project.ts'
 
@@ -120,6 +121,15 @@ test('a site whose folder was moved is linked when it is added, and another copy
   symlinkSync(drive, moved, 'junction')
   expect(await add(drive)).toMatchObject(link)
   expect(rows().map((site) => site.root)).toEqual([drive, other])
+})
+
+test('a site that is removed while its cloud site is looked for stays removed', async () => {
+  const { root, service, rows, register } = await testLinkedSite()
+  register({ root })
+  const refused = expect(service.recognise(root)).rejects.toThrow('项目已移除')
+  await service.remove(siteId(root))
+  await refused
+  expect(rows()).toEqual([])
 })
 
 test('a site that is added is linked as the repository in its folder says, whatever was there before', async () => {
