@@ -1,6 +1,9 @@
 const ONLY_RECURRING =
   'Tasks recur: one-time reminders are not supported. When the user asks for one, say so, and never plan a recurring task in its place unless the user wants that.'
 
+const NEW_TIME =
+  'A new schedule.time is by the user\'s clock: set schedule.timezone to that of "here" with it, unless the user names another place.'
+
 /** What models are told of the tools for tasks. */
 export const DESCRIPTIONS = {
   targets: `List the agents of plugins (bots) that can carry out scheduled tasks.
@@ -14,14 +17,14 @@ Before you create a task, compare the requested action, title, workspace and tar
 
   preview: `Preview a scheduled task and its next three runs. This changes nothing.
 ${ONLY_RECURRING}
-To overwrite a task, start from its definition in automation_list and keep every field that the user did not ask to change. Pass the whole draft under the key draft, with its seven fields title, instruction, target, schedule, notification, enabled and creationMode.`,
+To overwrite a task, start from its definition in automation_list and keep every field that the user did not ask to change. ${NEW_TIME} Pass the whole draft under the key draft, with its seven fields title, instruction, target, schedule, notification, enabled and creationMode.`,
 
   create: `Create a new scheduled task. ${ONLY_RECURRING}
 Call this only after you have checked automation_list and the user has explicitly confirmed the preview and chosen a new task.
 When there is a similar task, ask first whether to overwrite it or to create another. For the target mode "new_chat" call automation_models before the preview, use its currentModel or let the user choose, show the model when you ask for the confirmation, and keep the draft.target.model of the preview: without an explicit model the task is rejected. Pass the complete draft, and confirmed as true. Set allowDuplicate to true only when the user explicitly wants another task although there is exactly the same one. Never use this tool to overwrite a task.`,
 
   update: `Overwrite an existing scheduled task. Call this only after the user has explicitly selected the task and confirmed the changes and the preview.
-Use the exact id and revision of automation_list. Keep every field that the user did not ask to change, also the target, enabled and schedule.anchorAt. A new schedule.time is by the user's clock: set schedule.timezone to that of "here" with it, unless the user names another place. Keep the saved target.model; a change from "current_chat" to "new_chat" needs an explicit model that was chosen through automation_models. Only old "new_chat" tasks without a model may stay without one. The task keeps its identity and its history. When its revision has changed, list the tasks again, show the changes and ask again. Never retry silently, and never create a replacement instead.`,
+Use the exact id and revision of automation_list. Keep every field that the user did not ask to change, also the target, enabled and schedule.anchorAt. ${NEW_TIME} Keep the saved target.model; a change from "current_chat" to "new_chat" needs an explicit model that was chosen through automation_models. Only old "new_chat" tasks without a model may stay without one. The task keeps its identity and its history. When its revision has changed, list the tasks again, show the changes and ask again. Never retry silently, and never create a replacement instead.`,
 
   archive: `Delete a scheduled task. Call this only after the user has explicitly selected the task and confirmed that it shall be deleted: it can't be brought back. To stop a task for a while, set enabled to false with automation_update instead. Use the exact id and revision of automation_list.`,
 }
