@@ -13,7 +13,7 @@ import {
 } from './status.ts'
 import { testCloud, testGitRuntime } from './test-git.ts'
 import { hasSiteIntegrationWork, readSiteGitWorkState } from './work-state.ts'
-import { changedPaths, snapshotFiles } from './work-tree/worktree-snapshot.ts'
+import { assertFitsBackup, changedPaths, snapshotFiles } from './work-tree/worktree-snapshot.ts'
 
 async function testSite(files?: Record<string, string>) {
   const runtime = await testGitRuntime()
@@ -164,8 +164,8 @@ test('a snapshot holds files, links and gaps, and refuses what it could not brin
   const large = path.join(root, 'large')
   writeFileSync(large, '')
   truncateSync(large, 128 * 1024 * 1024)
-  expect(await snapshot(['large'])).toHaveLength(1)
-  await expect(snapshot(['large', 'link'])).rejects.toThrow('超过安全快照大小')
+  await assertFitsBackup(root, ['large'])
+  await expect(assertFitsBackup(root, ['link', 'large'])).rejects.toThrow(/超过安全快照大小.*最大的文件是：large。/)
 })
 
 const CONFLICT = '存在尚未解决的合并冲突'

@@ -9,6 +9,7 @@ import { identityArgs } from '../config.ts'
 import { isPresent } from '../folder-identity.ts'
 import { gitPath, readGitDir } from '../unfinished-operation.ts'
 import {
+  assertFitsBackup,
   changedPaths,
   hashFiles,
   type SiteSnapshotFile,
@@ -65,6 +66,7 @@ export async function checkpointSiteIntegration(
   const readStatus = () => run(['status', '--porcelain=v1', '-z', '--untracked-files=all'])
   const status = await readStatus()
   const paths = changedPaths(status)
+  await assertFitsBackup(root, paths)
   const fingerprint = await hashFiles(root, paths, run)
 
   async function assertUnchanged(): Promise<void> {
