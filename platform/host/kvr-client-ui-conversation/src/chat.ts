@@ -44,7 +44,7 @@ export type ChatNode =
   | { kind: 'text'; id: string; messageId: string; text: string }
   | { kind: 'reasoning'; id: string; text: string; open: boolean }
   | ToolNode
-  /** From here on the model sees only the latest part of the conversation. */
+  /** From here on the model gets the conversation without parts of it. */
   | { kind: 'shortened'; id: string }
   /** The model didn't take the images, and was asked without them. */
   | { kind: 'unseen'; id: string }

@@ -57,7 +57,7 @@ export interface LlmRequest {
   reasoningEffort?: string
   /** Told why the model has to be asked again, before the pause until then. */
   delayed?: (reason: string) => void
-  /** Told that the model gets only the latest part of the conversation, as it takes no more. */
+  /** Told that the model gets the conversation without parts of it, as it does not take the whole. */
   shortened?: () => void
   /** Told that the model turned out to see no images, and is asked without them. */
   unseen?: () => void

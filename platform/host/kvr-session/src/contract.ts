@@ -15,7 +15,7 @@ export type SessionEventBody =
   | { type: 'user/message'; data: { turn: string } & UserMessage }
   | { type: 'assistant/message'; data: { turn: string; message: AssistantMessage } }
   | { type: 'tool/result'; data: { turn: string; result: ToolResult } }
-  /** From here on the model no longer sees the beginning of the conversation, as it takes no more. */
+  /** From here on the model gets the conversation without parts of it, as it does not take the whole. */
   | { type: 'turn/shortened'; data: { turn: string } }
   /** The model turned out to see no images, and was asked without them. */
   | { type: 'turn/unseen'; data: { turn: string } }

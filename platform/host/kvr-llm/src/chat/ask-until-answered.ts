@@ -76,8 +76,8 @@ export function askerFor(
   }
 }
 
-async function busy(refusal: Refusal, target: Target, { model, signal }: Asking): Promise<AnswerError> {
-  const { message, words } = await refusalError(refusal, { target, model: model.model, signal })
+async function busy(refusal: Refusal, target: Target, request: Asking): Promise<AnswerError> {
+  const { message, words } = await refusalError(refusal, target, request)
   const seconds = Number(refusal.response?.headers.get('retry-after') ?? Number.NaN)
   return new AnswerError(message, { pauseMs: Number.isNaN(seconds) ? undefined : seconds * 1000 }, words)
 }
