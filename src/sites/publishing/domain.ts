@@ -5,7 +5,6 @@ import { withFileLock, writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { isRecord } from '../../common/records.ts'
 import { readRegularFile } from '../../common/regular-file.ts'
 import { isPresent } from '../git/folder-identity.ts'
-import { keepMarkersFromGit } from '../package-markers.ts'
 import type { LocalSitesService } from '../projects/local-sites.ts'
 
 export interface SitePublishDomain {
@@ -34,7 +33,6 @@ export async function sitePublishDomain(
       const domain = checkedDomain(update.domain)
       if (update.version !== version) throw new Error('The configuration has changed since it was read.')
       const changed = withDomain(text, domain)
-      await keepMarkersFromGit(root)
       scope.assertCurrent()
       await writeFileAtomic(file, changed, { mode: mode || 0o644 })
       return { domain, version: versionOf(changed) }

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
 import { readTextIfPresent } from '../../../common/regular-file.ts'
 import { SiteUploadRefusedError } from '../../errors.ts'
-import { keepMarkersFromGit } from '../../package-markers.ts'
+import { keepOwnFilesFromGit } from '../../own-files.ts'
 import type { LocalSiteGitRuntime } from '../../site.ts'
 import { commitIn, lineOf, listedCommit } from '../answers.ts'
 import { duringChange } from '../change-folder.ts'
@@ -223,7 +223,7 @@ async function writeIgnoreRules(root: string, { gitDir }: CloudGit): Promise<voi
   if (!text.split(/\r?\n/).includes(EXCLUDE_HEADER)) {
     await writeFileAtomic(exclude, `${text}\n${EXCLUDE_HEADER}\n${rules}`, { mode: 0o644 })
   }
-  await keepMarkersFromGit(root)
+  await keepOwnFilesFromGit(gitDir)
   const ignore = path.join(root, '.gitignore')
   if (!(await isPresent(ignore))) await writeFileAtomic(ignore, rules, { mode: 0o644 })
 }

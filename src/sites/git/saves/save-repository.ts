@@ -1,6 +1,7 @@
 import { readFile, realpath, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { SiteNeedsIntegrationError } from '../../errors.ts'
+import { ADDED_FILES } from '../../own-files.ts'
 import { commitIn, lineOf } from '../answers.ts'
 import { makeChangeFolder, type SiteChangeFolder } from '../change-folder.ts'
 import { configFlag, INTO_ONE_PACK } from '../config.ts'
@@ -40,6 +41,8 @@ export interface SiteSaveSnapshot extends SiteSaveMoment {
   tree: string
   /** Of the index as the user has left it. */
   stagedTree: string
+  /** Whether the user has put only some of the changes into the index. */
+  isPartlyStaged: boolean
   /** Whether Git sees nothing that is not committed yet. It doesn't see that only the case of a name has changed. */
   isClean: boolean
   /** The index that belongs to `tree`: a private copy, unless nothing has changed. */
@@ -132,9 +135,10 @@ export class SiteSaveRepository {
     if (changes.some((change) => SUBMODULE.test(change))) refuse(NO_SUBMODULES)
     const isClean = !changes.length
     const formerNames = isFolded(moment) ? await findFormerNames(this.#root, run) : []
-    if (isClean && !formerNames.length) {
-      const { headTree } = moment
-      return { ...moment, tree: headTree, stagedTree: headTree, isClean, indexFile: this.indexPath }
+    const unwanted = [...formerNames, ...(await this.#addedFiles())]
+    if (isClean && !unwanted.length) {
+      const { headTree: tree } = moment
+      return { ...moment, tree, stagedTree: tree, isPartlyStaged: false, isClean, indexFile: this.indexPath }
     }
 
     const indexFile = path.join(this.folder.path, `index-${++this.#copies}`)
@@ -147,15 +151,16 @@ export class SiteSaveRepository {
     if (changes.length > MANY) settings.push(...INTO_ONE_PACK)
     const onCopy = (...args: string[]) => run([...settings, ...args], { indexFile })
     const stagedTree = commitId(await onCopy('write-tree'))
-    if (formerNames.length) {
-      await onCopy('-c', 'core.ignorecase=false', 'add', '--all', '--', '.')
-      const stdin = listed(formerNames)
+    if (formerNames.length) settings.push('-c', 'core.ignorecase=false')
+    await onCopy('add', '--all', '--', '.')
+    let tree = commitId(await onCopy('write-tree'))
+    const isPartlyStaged = stagedTree !== moment.headTree && stagedTree !== tree
+    if (unwanted.length) {
+      const stdin = listed(unwanted)
       await run([...settings, 'update-index', '--force-remove', '-z', '--stdin'], { indexFile, stdin })
-    } else {
-      await onCopy('add', '--all', '--', '.')
+      tree = commitId(await onCopy('write-tree'))
     }
-    const tree = commitId(await onCopy('write-tree'))
-    return { ...moment, tree, stagedTree, isClean, indexFile }
+    return { ...moment, tree, stagedTree, isPartlyStaged, isClean, indexFile }
   }
 
   /** Refuses when anything has changed since. */
@@ -188,6 +193,12 @@ export class SiteSaveRepository {
     await this.#assertNoOperation()
     const indexHash = snapshotHash(await readFile(this.indexPath))
     return { head: commitId(head), headTree: commitId(headTree), indexHash, config, hooks }
+  }
+
+  /** Of which former versions have saved some. What Git knows, it goes on with, whatever it is to leave out. */
+  async #addedFiles(): Promise<string[]> {
+    if (!(await isPresent(path.join(this.#root, ADDED_FILES)))) return []
+    return pathsIn(await this.subject.run(['ls-files', '-z', '--', ADDED_FILES]))
   }
 
   /** Each as the long status describes it; a renamed file is two. */

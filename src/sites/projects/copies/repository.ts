@@ -18,7 +18,6 @@ import { assertMergeKeepsIgnored } from '../../git/work-tree/ignored-files.ts'
 import { type CancelMerge, startMerge } from '../../git/work-tree/merge-start.ts'
 import { syncChanged } from '../../git/work-tree/written-files.ts'
 import type { ProjectHolds } from '../../holds.ts'
-import { keepMarkersFromGit } from '../../package-markers.ts'
 import type { SitesBase } from '../base.ts'
 import { gitReader, gitWriter } from '../git.ts'
 import type { SitePackages } from '../packages.ts'
@@ -173,8 +172,6 @@ export class SiteRepositories {
    * the application, is cleared away before the next one. The answer ends it.
    */
   async beginAgentChange(root: string): Promise<() => void> {
-    // An agent's tools write files as we do: what a crash leaves half written must not pass for a change.
-    await keepMarkersFromGit(root)
     const { release } = await makeChangeFolder(await readGitDir(gitReader(this.#base.git(), root)))
     return release
   }
