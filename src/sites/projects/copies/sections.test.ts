@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeFiles } from '../../../common/test-folder.ts'
@@ -35,6 +35,8 @@ test('only a copy that is as it was registered is reached', async () => {
   git('switch', '--quiet', 'main')
   writeFiles(root, { '.git/vlq-save-recovery.json': '{}' })
   await expect(access()).rejects.toThrow('上次保存的本地提交事务尚未核实')
+  rmSync(path.join(root, '.git'), { recursive: true })
+  await expect(access()).rejects.toThrow('The hidden folder “.git” of this site is missing.')
 
   register({ root })
   await expect(access()).rejects.toThrow(new LocalSiteGitUnmanagedError('请先从网站列表关联这个本机副本。'))
