@@ -51,6 +51,7 @@ async function isEmptied(root: string, run: RunGit): Promise<boolean> {
   return (await list('ls-tree', '-r', '--name-only', 'HEAD')).length > 0
 }
 
+/** Systems hide some of their own files too, in any folder, and leave them behind likewise. */
 function isShown(file: string): boolean {
-  return !file.startsWith('.')
+  return !/(?:^|\/)(?:\.|(?:(?:eh)?thumbs\.db|desktop\.ini|icon\r)$)/i.test(file)
 }
