@@ -37,7 +37,7 @@ test.runIf(hasScreen)(
     await press(desktop, 'Sites')
     await press(desktop, 'More: tea')
     await press(desktop, 'Save to the cloud')
-    await says('已经没有任何网站文件')
+    await says('Nothing was saved')
     await press(desktop, 'Get changes')
     await vi.waitFor(() => expect(readdirSync(root)).toEqual(expect.arrayContaining(files)), patience)
     expect([git('status', '--short'), git('rev-parse', 'HEAD')]).toEqual(['', git('rev-parse', 'origin/master')])

@@ -35,6 +35,8 @@ interface PublishIssue {
   severity: 'error' | 'warning'
   title: string
   message: string
+  /** Where it is set up. */
+  destination: string
 }
 
 /** Has the cloud build a site. `source` takes what was saved last, whatever has changed here since. */
