@@ -53,6 +53,12 @@ export async function judgeRepository(folder: string, read: ReadSettings): Promi
   return { ...repository, risks: judgement.risks }
 }
 
+/** Whether the folder has no repository of its own, so that Git would go on to one that lies above. */
+export async function isBelowRepository(folder: string): Promise<boolean> {
+  const { repository } = await look(folder)
+  return repository !== undefined && repository.top !== (await realpath(folder))
+}
+
 /** A disk that sleeps has woken up by then. */
 const LOOK_MS = 20_000
 /** Folders that have answered, and so are no drive that is gone. */

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeFiles } from '../../../common/test-folder.ts'
@@ -9,6 +9,7 @@ import {
   SiteNeedsIntegrationError,
   SiteOwnershipError,
 } from '../../errors.ts'
+import { gitIn } from '../../git/test-git.ts'
 import { MEI, testLinkedSite } from '../test-copies.ts'
 
 const done = async () => 'done'
@@ -36,7 +37,15 @@ test('only a copy that is as it was registered is reached', async () => {
   writeFiles(root, { '.git/vlq-save-recovery.json': '{}' })
   await expect(access()).rejects.toThrow('上次保存的本地提交事务尚未核实')
   rmSync(path.join(root, '.git'), { recursive: true })
-  await expect(access()).rejects.toThrow('The hidden folder “.git” of this site is missing.')
+  const gone = 'The hidden folder “.git” of this site is missing.'
+  await expect(access()).rejects.toThrow(gone)
+  // Git would go on to another repository above it.
+  const above = path.dirname(root)
+  gitIn(above)('init', '--quiet')
+  writeFiles(above, { '.git/info/exclude': '' })
+  await expect(access()).rejects.toThrow(gone)
+  await expect(service.withRepositoryGitAccess(root, 'push', done)).rejects.toThrow(gone)
+  expect(readFileSync(path.join(above, '.git/info/exclude'), 'utf8')).toBe('')
 
   register({ root })
   await expect(access()).rejects.toThrow(new LocalSiteGitUnmanagedError('请先从网站列表关联这个本机副本。'))
