@@ -256,7 +256,11 @@ export class GitSections {
       throw messageOf(failure).includes('not a git repository') ? new LocalSiteGitWorkflowError(NO_REPOSITORY) : failure
     })
     for (const kind of [[], ['--push']]) {
-      if ((await read('remote', 'get-url', ...kind, '--all', 'origin')) === git.remoteUrl) continue
+      const address = await read('remote', 'get-url', ...kind, '--all', 'origin').catch((failure) => {
+        // As in a repository that somebody has begun anew.
+        if (!messageOf(failure).includes('No such remote')) throw failure
+      })
+      if (address === git.remoteUrl) continue
       throw new SiteOwnershipError('本机 origin 或推送地址与关联站点不一致，请核对后重试。')
     }
     const answer = await read('symbolic-ref', '--quiet', '--short', 'HEAD').catch((failure) => {
