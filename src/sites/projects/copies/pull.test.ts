@@ -15,6 +15,19 @@ test('a pull replaces no file that Git ignores', async () => {
   expect(await service.gitPull(root)).toMatchObject({ changed: true, repo: { changed: 0 } })
 })
 
+test('what people have added to messages stays with them when it leaves the cloud', async () => {
+  const { service, root, git, publishTheirs } = await testLinkedSite()
+  const added = '.velquarin/attachments/1/prices.csv'
+  publishTheirs({ [added]: 'mine\n' })
+  await service.gitPull(root)
+  git('rm', '--quiet', '--cached', added)
+  git('commit', '--quiet', '--message=Without it')
+  git('push', '--quiet')
+  git('reset', '--quiet', '--hard', 'HEAD~1')
+  expect(await service.gitPull(root)).toMatchObject({ changed: true, repo: { changed: 0 } })
+  expect([git('ls-files'), readFileSync(path.join(root, added), 'utf8')]).toEqual(['index.html', 'mine\n'])
+})
+
 test('a folder in which the user has left nothing but what file managers hide gets its files back', async () => {
   const { service, root, git, publishTheirs } = await testLinkedSite()
   publishTheirs({ '.npmrc': '', 'src/pages/a.html': 'a\n' })
