@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -209,6 +210,38 @@ test('a site that is allowed once asks again, as everything does', async () => {
   }
   expect(await ask('allowed-once')).toBe('allowed-once')
   expect(await ask('rejected')).toBe('rejected')
+})
+
+test('a yes for good is enough for all who ask the same, also in other conversations and on a card', async () => {
+  const { root, agent } = await start()
+  const { agent: other } = await root.agents.create({ meta: {} })
+  const { agent: onCard } = await root.agents.create({ meta: {} })
+  root.on('approval/request', async ({ agent, signal }, next) => {
+    if (agent === onCard) await once(signal, 'abort')
+    return next()
+  })
+  const ask = (by: Agent, site: string) =>
+    root.approvals.decide({
+      agent: by,
+      callId: 'call',
+      toolName: 'write',
+      displayReason: { en: `Let agents change ${site}` },
+      detail: site,
+      isForGood: true,
+      signal: AbortSignal.timeout(20_000),
+    })
+  const answer = async (by: Agent, decision: ApprovalDecision) =>
+    root.userRequests.answer(by.id, (await asked(root, by))[0]!.id, say(decision))
+
+  const shop = [ask(agent, 'shop'), ask(onCard, 'shop')]
+  const blog = ask(other, 'blog')
+  await answer(other, 'rejected')
+  expect(await blog).toBe('rejected')
+  shop.push(ask(other, 'shop'))
+  await asked(root, other)
+  await answer(agent, 'allowed-once')
+  expect(await Promise.all(shop)).toEqual(['allowed-once', 'allowed-once', 'allowed-once'])
+  await asked(root, other, 0)
 })
 
 test('a model asks the user and gets the answers, or hears that there are none', async () => {

@@ -39,6 +39,8 @@ export class Approvals {
   readonly #ctx: Context
   readonly #desk: RequestDesk
   readonly #allowances: Allowances
+  /** Questions whose yes is kept for good, while they are asked. */
+  readonly #forGood = new Set<{ text: string | undefined; agreed: AbortController }>()
 
   constructor(ctx: Context, desk: RequestDesk, allowances: Allowances) {
     this.#ctx = ctx
@@ -68,7 +70,7 @@ export class Approvals {
       displayReason: { en: en && legible(en), zh: zh && legible(zh) },
       detail: legible(request.detail),
     }
-    const decision = await this.#ctx.waterfall('approval/request', shown, () => this.#ask(shown))
+    const decision = await (request.isForGood ? this.#askForGood(shown) : this.#askAnywhere(shown))
     request.signal.throwIfAborted()
     const { agent, covers } = request
     if (decision === 'allowed-for-conversation' && agent && covers)
@@ -78,6 +80,28 @@ export class Approvals {
 
   #isAllowed({ agent, covers, needs = covers }: ApprovalRequest): boolean {
     return agent !== undefined && this.#allowances.cover(conversationOf(this.#ctx, agent), needs)
+  }
+
+  /** One yes is enough for all who ask the same meanwhile, be it on a card or in other conversations. */
+  async #askForGood(request: ApprovalRequest): Promise<ApprovalDecision> {
+    const question = { text: request.displayReason.en, agreed: new AbortController() }
+    const agreed = question.agreed.signal
+    this.#forGood.add(question)
+    try {
+      const decision = await this.#askAnywhere({ ...request, signal: AbortSignal.any([request.signal, agreed]) })
+      const same = [...this.#forGood].filter(({ text }) => text === question.text)
+      if (decision !== 'rejected') for (const other of same) other.agreed.abort()
+      return decision
+    } catch (error) {
+      if (agreed.aborted) return 'allowed-once'
+      throw error
+    } finally {
+      this.#forGood.delete(question)
+    }
+  }
+
+  #askAnywhere(request: ApprovalRequest): Promise<ApprovalDecision> {
+    return this.#ctx.waterfall('approval/request', request, () => this.#ask(request))
   }
 
   async #ask(request: ApprovalRequest): Promise<ApprovalDecision> {

@@ -97,7 +97,6 @@ export function conversationOf(ctx: Context, { session }: Pick<Agent, 'session'>
 /** Whether what the user has decided about one request says enough about the other. */
 function isAnswered(other: UserRequest, decided: UserRequest, decision: ApprovalDecision): boolean {
   if (other.kind !== 'approval' || decided.kind !== 'approval' || decision === 'rejected') return false
-  if (decided.isForGood) return other.isForGood === true && other.displayReason.en === decided.displayReason.en
   if (decision !== 'allowed-for-conversation' || !other.covers || !decided.covers) return false
   return covers(decided.covers, other.covers)
 }
