@@ -6,7 +6,9 @@ import type { Context } from '@kestrove-ai/ravlin'
 export class AgentModel {
   readonly #ctx: Context
   readonly #session: Session
-  /** The model of new conversations when a turn failed here. */
+  /** The model of new conversations when the turn began. */
+  #usual: ModelChoice | undefined
+  /** The same for a turn that has failed. */
   #atFailure: ModelChoice | undefined
 
   constructor(ctx: Context, session: Session) {
@@ -25,9 +27,13 @@ export class AgentModel {
     this.#session.append({ type: 'session/model', data: { model } })
   }
 
-  /** Whoever then sets another model, and tries again, means that one. */
+  beginTurn(): void {
+    this.#usual = this.#ctx.agentDefaultModel.current()
+  }
+
+  /** Whoever has set another model since the turn began, or does so now, and tries again, means that one. */
   failed(): void {
-    this.#atFailure = this.#ctx.agentDefaultModel.current()
+    this.#atFailure = this.#usual
   }
 
   /** Without a choice a conversation keeps the model that it began with. A model that is gone keeps nobody waiting. */

@@ -137,6 +137,24 @@ test('whoever sets another model because one has failed goes on with that', asyn
   expect(await answeredBy(() => agent.followup(message('More')))).toBe('big')
 })
 
+test('whoever sets another model while one keeps him waiting, and stops that one, goes on with the other', async () => {
+  const { endpoint } = await scriptedHome({ text: ['Yes.'] })
+  endpoint.answer(({ model }) => (model === 'big' ? { text: ['Yes.'] } : { refuse: { status: 429, message: 'Busy.' } }))
+  const { root } = await startHost()
+  await offerModels(root, endpoint.baseUrl)
+  const { agent } = await root.agents.create({ meta: {} })
+  agent.followup(message('Go'))
+  await agent.whenIdle()
+  agent.followup(message('On'))
+  await vi.waitFor(() => expect(agent.delay).toContain('no more requests'))
+  await offerModels(root, endpoint.baseUrl, 'big')
+  agent.cancel({ kind: 'user' })
+  await agent.whenIdle()
+  agent.resume()
+  await agent.whenIdle()
+  expect(agent.session.request).toMatchObject({ model: 'big' })
+})
+
 test('a message joins the turn under way, or has one of its own when it comes too late', async () => {
   const { endpoint } = await scriptedHome()
   const { root } = await startHost()

@@ -158,6 +158,7 @@ export class TurnAgent implements Agent {
     const { signal } = this.#stop
     let reason: TurnEndReason
     let failure: unknown
+    this.model.beginTurn()
     this.session.append({ type: 'turn/start', data: { turn } })
     try {
       reason = await this.#takeSteps(work, signal)
@@ -255,6 +256,8 @@ export class TurnAgent implements Agent {
         continue
       }
       this.partial = undefined
+      // A model that keeps its user waiting until he stops it has failed, too.
+      if (this.delay) this.model.failed()
       this.#setDelay(undefined)
       // What was said before a stop or a failure stays part of the conversation.
       const content = kept.answer.content().map((part) => this.#withCard(part))
