@@ -14,7 +14,7 @@ import {
   showOpenDialog,
 } from './index.ts'
 import type { DesktopPage } from './page/page.ts'
-import { pages } from './runtime.ts'
+import { pages, restBrowser } from './runtime.ts'
 import { hasDisplay, startDisplay } from './test-display.ts'
 import type { XConnection } from './x11/connection.ts'
 import { words } from './x11/connection.ts'
@@ -97,6 +97,18 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     const windows = await nativeWindows(process.env.DISPLAY!)
     expect((await windows.adopt('Here before', Promise.resolve()))?.id).toBe(id)
     windows.close()
+    window.destroy()
+  })
+
+  test('what the browser finds spoilt in its own folder, as after a full disk, opens no window beside ours', async () => {
+    await restBrowser('')
+    const settings = path.join(folder, 'browser', 'Default', 'Preferences')
+    mkdirSync(path.dirname(settings), { recursive: true })
+    writeFileSync(settings, 'half writ')
+    const window = createWindow()
+    await window.page.load('data:text/html,<title>Ours</title>')
+    await find('Ours')
+    expect([...(await titles()).values()].join()).not.toContain('Profile error')
     window.destroy()
   })
 
@@ -353,14 +365,20 @@ async function press(page: DesktopPage, key: string) {
 
 async function find(title: string): Promise<number> {
   return await vi.waitFor(async () => {
-    const tree = await x.ask(15, 0, words(x.root))
-    for (let at = 32; at < tree.length; at += 4) {
-      const window = tree.readUInt32LE(at)
-      const name = await x.ask(20, 0, words(window, 39, 0, 0, 100))
-      if (name.toString('utf8', 32).startsWith(title)) return window
-    }
+    for (const [window, name] of await titles()) if (name.startsWith(title)) return window
     throw new Error(`No window is called ${title}`)
   }, patience)
+}
+
+async function titles(): Promise<Map<number, string>> {
+  const tree = await x.ask(15, 0, words(x.root))
+  const found = new Map<number, string>()
+  for (let at = 32; at < tree.length; at += 4) {
+    const window = tree.readUInt32LE(at)
+    const name = await x.ask(20, 0, words(window, 39, 0, 0, 100))
+    found.set(window, name.toString('utf8', 32))
+  }
+  return found
 }
 
 async function isMapped(title: string): Promise<boolean> {

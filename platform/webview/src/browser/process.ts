@@ -67,6 +67,8 @@ const SWITCHES = [
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--hide-crash-restore-bubble',
+  // A full disk would bring up box after box about settings that nobody here has made.
+  '--noerrdialogs',
   // A page that starts would run out of the usual room several times, and clean up each time. More than this costs
   // memory in every page, and no start is quicker for it.
   '--js-flags=--min-semi-space-size=4',
