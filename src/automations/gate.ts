@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import { WriteQueue } from 'durable-files'
 import type { AutomationIdentity } from 'kvr-plugin-velquarin-provider'
 import type { ApprovalStorage, AutomationApproval } from './approval.ts'
@@ -28,8 +29,8 @@ const UNREADABLE = '无法读取任务执行上下文记录。'
 const UNSAVED = '无法保存任务执行上下文记录，自动化任务已暂停。'
 const NO_IDENTITY = '请先登录具有有效账号和企业身份的Velquarin账号。'
 const OUTDATED = '账号状态已变化，正在准备当前执行上下文。'
-const CHANGED = '任务执行账号已变化，本次执行已停止。'
-const ENDED = '任务执行账号状态已变化，本次执行已停止。'
+const CHANGED = '任务执行账号已变化，本次执行已停止。' satisfies Sentence
+const ENDED = '任务执行账号状态已变化，本次执行已停止。' satisfies Sentence
 const NOT_READY = '定时任务已暂停，当前账号执行上下文尚未就绪。'
 
 /**

@@ -1,4 +1,5 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type { Llm } from '@kestrove-ai/kvr-llm'
 import type { AgentOptions } from '@kestrove-ai/kvr-session'
 import type { Context } from '@kestrove-ai/ravlin'
@@ -15,7 +16,7 @@ export async function requireAvailableModel(ctx: Context, choice: AgentOptions |
     const { status, groups } = provider.catalogSnapshot()
     const isOffered = groups.some((group) => group.provider === choice.provider && hasModel(group.models, choice))
     if (provider.auth.requestIdentity() && status === 'ready' && isOffered) return
-    throw new Error('当前模型不可用，请重新获取模型并确认选择后再提交。')
+    throw new Error('当前模型不可用，请重新获取模型并确认选择后再提交。' satisfies Sentence)
   }
   // The desktop always comes with the maker's models.
   if (ctx.has('desktopProfiles')) throw new Error('当前企业模型目录不可用，请重试。')
