@@ -30,6 +30,8 @@ test('a site of the cloud is cloned once, and kept up to date from then on', asy
   expect(one).toMatchObject({ name: '我的站点', root, port: 4321, git: { ...git, access: 'current' } })
   expect(rows()).toMatchObject([{ root, git }])
   expect(gitIn(root)('config', 'credential.helper')).toBe('manager')
+  writeFiles(root, { '.velquarin/attachments/1/salaries.csv': '' })
+  expect(gitIn(root)('status', '--short')).toBe('')
   expect(await service.dependenciesPending(root)).toBe(true)
 
   await publish({ 'index.html': 'new\n' })

@@ -17,6 +17,7 @@ import { runLocalSiteGit, trustNewRepository } from '../../git/runner.ts'
 import { causeUnder } from '../../git/stop-reason.ts'
 import { syncClone } from '../../git/work-tree/written-files.ts'
 import type { ProjectHolds } from '../../holds.ts'
+import { keepOwnFilesFromGit } from '../../own-files.ts'
 import { siteId } from '../../paths.ts'
 import type { SiteOwnershipScope } from '../../sign-in.ts'
 import type { SiteGitProvider, SiteOwner } from '../../site.ts'
@@ -253,6 +254,8 @@ export class Clones {
       for (const args of [VERIFY_HEAD, ['config', 'credential.helper', 'manager']]) {
         await runLocalSiteGit(git, ['-C', copy, ...args], copy, { confirmExit: true })
       }
+      // An agent may commit all that is there long before anything else looks at the repository.
+      await keepOwnFilesFromGit(path.join(copy, '.git'))
       await syncClone(copy)
       await moveOver(copy, root).catch(async (failure) => {
         throw (await isPresent(root)) ? appeared : failure
