@@ -1,4 +1,5 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import { SessionId } from '@kestrove-ai/kvr-session'
 import type {} from '@kestrove-ai/kvr-workspace'
 import type { Context } from '@kestrove-ai/ravlin'
@@ -50,10 +51,12 @@ export function createSiteSaveSessionRunner(ctx: Context): SiteSaveSessionRunner
       const isBusy = agents
         .list()
         .some((agent) => belongs(agent) && (agent.status !== 'idle' || hasActiveJobs(jobs!, agent.id)))
-      if (isBusy) refuse('此项目还有 AI 或后台任务正在执行，请完成后再保存。')
+      if (isBusy) refuse('此项目还有 AI 或后台任务正在执行，请完成后再保存。' satisfies Sentence)
     }
     const cancel = () =>
-      stop.abort(new LocalSiteGitWorkflowError('此项目开始了其他任务，保存已停止；已有文件和提交会保留。'))
+      stop.abort(
+        new LocalSiteGitWorkflowError('此项目开始了其他任务，保存已停止；已有文件和提交会保留。' satisfies Sentence),
+      )
     const recheck = () => {
       try {
         assertAgentsIdle()
