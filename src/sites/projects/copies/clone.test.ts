@@ -217,6 +217,20 @@ test('a copy of which the user has left nothing but the folder is fetched anew',
   expect([await isGone(), gitIn(target)('status', '--short')]).toEqual([[false], ''])
 })
 
+test('a copy that has come back from an archive without its repository says so, and is not fetched a second time', async () => {
+  const { clone, target, root: elsewhere, register, link, rows } = await testLocalCloning()
+  const missing = 'The hidden folder “.git” of this site is missing.'
+  await clone()
+  rmSync(path.join(target, '.git'), { recursive: true })
+  await expect(clone()).rejects.toThrow(missing)
+
+  rmSync(target, { recursive: true })
+  register({ root: elsewhere, git: link })
+  rmSync(path.join(elsewhere, '.git'), { recursive: true })
+  await expect(clone()).rejects.toThrow(missing)
+  expect([existsSync(target), rows().length]).toEqual([false, 1])
+})
+
 test('a checkout that is there already becomes the copy, with its files', async () => {
   const { clone, target, rows, remoteUrl, link, publishTheirs } = await testLocalCloning()
   gitIn('.')('clone', '--quiet', remoteUrl, target)

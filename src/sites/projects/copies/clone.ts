@@ -156,7 +156,7 @@ export class Clones {
     // Nothing may be touched without it.
     this.#base.git()
     const known = await this.#findElsewhere(job)
-    if (known && (await isPresent(path.join(known.root, '.git')))) {
+    if (known && (await projectFolder(known.root)) === 'folder') {
       await this.#refresh(job, known.root)
       return this.#views.of(await this.#registry.persist(fetchedNow(known), authorize))
     }
@@ -202,8 +202,11 @@ export class Clones {
       await this.#base.ownership.authorize(known)
     }
     const origin = await gitRemoteOrigin(this.#base.git(), target)
-    if (!origin) throw new LocalSiteCloneConflictError(`local site clone target is not a git repository: ${target}`)
-    if (origin !== request.remoteUrl) {
+    // A copy that has lost its repository says so below, with the way out.
+    if (!origin && !knownOwner) {
+      throw new LocalSiteCloneConflictError(`local site clone target is not a git repository: ${target}`)
+    }
+    if (origin && origin !== request.remoteUrl) {
       throw new LocalSiteCloneConflictError(`local site clone target tracks ${origin}, not ${request.remoteUrl}`)
     }
     const root = known?.root ?? target
