@@ -184,6 +184,8 @@ export const de: Sentences = {
     'Die KI arbeitet an dieser Website oder wartet auf Ihre Antwort. Speichern Sie noch einmal, wenn sie fertig ist.',
   '此项目开始了其他任务，保存已停止；已有文件和提交会保留。':
     'Die KI hat an dieser Website zu arbeiten begonnen, daher wurde nicht gespeichert. Speichern Sie noch einmal, wenn sie fertig ist.',
+  'AI 执行失败；文件已保留，请查看会话并重新检查。':
+    'Die KI ist gescheitert, bevor alles zusammengeführt war. Warum, steht in der Unterhaltung. Ihre Dateien bleiben erhalten.',
   '任务执行账号已变化，本次执行已停止。': 'Das Konto wurde inzwischen abgemeldet oder gewechselt.',
   '任务执行账号状态已变化，本次执行已停止。': 'Das Konto wurde inzwischen abgemeldet oder gewechselt.',
   '当前模型不可用，请重新获取模型并确认选择后再提交。':

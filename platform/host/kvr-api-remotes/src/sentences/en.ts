@@ -41,6 +41,8 @@ export const en = {
     'AI is at work on this site, or waits for your answer. Save again when it has finished.',
   '此项目开始了其他任务，保存已停止；已有文件和提交会保留。':
     'AI has begun to work on this site, so it was not saved. Save again when it has finished.',
+  'AI 执行失败；文件已保留，请查看会话并重新检查。':
+    'AI failed before everything was merged. The conversation says why. Your files are kept.',
   '任务执行账号已变化，本次执行已停止。': 'The account was signed out or changed meanwhile.',
   '任务执行账号状态已变化，本次执行已停止。': 'The account was signed out or changed meanwhile.',
   '当前模型不可用，请重新获取模型并确认选择后再提交。': 'The chosen model is not available. Please choose another.',

@@ -177,6 +177,8 @@ export const es: Sentences = {
     'La IA está trabajando en este sitio o espera tu respuesta. Guarda de nuevo cuando termine.',
   '此项目开始了其他任务，保存已停止；已有文件和提交会保留。':
     'La IA ha empezado a trabajar en este sitio, así que no se guardó. Guarda de nuevo cuando termine.',
+  'AI 执行失败；文件已保留，请查看会话并重新检查。':
+    'La IA falló antes de combinarlo todo. La conversación dice por qué. Tus archivos se conservan.',
   '任务执行账号已变化，本次执行已停止。': 'Entretanto se cerró la sesión o se cambió de cuenta.',
   '任务执行账号状态已变化，本次执行已停止。': 'Entretanto se cerró la sesión o se cambió de cuenta.',
   '当前模型不可用，请重新获取模型并确认选择后再提交。': 'El modelo elegido no está disponible. Elige otro.',

@@ -180,6 +180,8 @@ export const fr: Sentences = {
     'L’IA travaille sur ce site ou attend votre réponse. Enregistrez à nouveau quand elle aura terminé.',
   '此项目开始了其他任务，保存已停止；已有文件和提交会保留。':
     'L’IA a commencé à travailler sur ce site, il n’a donc pas été enregistré. Enregistrez à nouveau quand elle aura terminé.',
+  'AI 执行失败；文件已保留，请查看会话并重新检查。':
+    'L’IA a échoué avant d’avoir tout fusionné. La conversation dit pourquoi. Vos fichiers sont conservés.',
   '任务执行账号已变化，本次执行已停止。': 'Entre-temps, le compte a été déconnecté ou changé.',
   '任务执行账号状态已变化，本次执行已停止。': 'Entre-temps, le compte a été déconnecté ou changé.',
   '当前模型不可用，请重新获取模型并确认选择后再提交。':

@@ -179,6 +179,8 @@ export const pt: Sentences = {
     'A IA está trabalhando neste site ou espera sua resposta. Salve de novo quando ela terminar.',
   '此项目开始了其他任务，保存已停止；已有文件和提交会保留。':
     'A IA começou a trabalhar neste site, por isso ele não foi salvo. Salve de novo quando ela terminar.',
+  'AI 执行失败；文件已保留，请查看会话并重新检查。':
+    'A IA falhou antes de combinar tudo. A conversa diz por quê. Seus arquivos foram mantidos.',
   '任务执行账号已变化，本次执行已停止。': 'A conta foi desconectada ou trocada nesse meio-tempo.',
   '任务执行账号状态已变化，本次执行已停止。': 'A conta foi desconectada ou trocada nesse meio-tempo.',
   '当前模型不可用，请重新获取模型并确认选择后再提交。': 'O modelo escolhido não está disponível. Escolha outro.',
