@@ -34,6 +34,12 @@ test.each<[Language, string, string]>([
     'Trust the project “a”?\nThe folder belongs to another user of this computer.\nThe disk is full.',
     'Dem Projekt „a“ vertrauen?\nDer Ordner gehört einem anderen Benutzer dieses Computers.\nDer Datenträger ist voll.',
   ],
+  // What has failed needs no other beginning.
+  [
+    'de',
+    '操作失败，请检查网络后重试。\n无法连接 Velquarin 服务，请检查网络后重试',
+    'Der Dienst von Velquarin ist nicht erreichbar. Prüfen Sie Ihre Verbindung, und versuchen Sie es noch einmal.',
+  ],
   // What the system says is English for nobody.
   ['en', "ENOENT: no such file or directory, open '/a'", 'There is no /a.'],
   ['en', "EPERM: operation not permitted, rename '/b.tmp' -> '/b'", 'The system does not let /b be changed.'],
