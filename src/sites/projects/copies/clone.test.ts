@@ -223,6 +223,10 @@ test('a copy that has come back from an archive without its repository says so, 
   await clone()
   rmSync(path.join(target, '.git'), { recursive: true })
   await expect(clone()).rejects.toThrow(missing)
+  const above = gitIn(path.dirname(target))
+  above('init', '--quiet')
+  above('remote', 'add', 'origin', 'https://elsewhere.test/')
+  await expect(clone()).rejects.toThrow(missing)
 
   rmSync(target, { recursive: true })
   register({ root: elsewhere, git: link })

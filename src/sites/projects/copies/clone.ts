@@ -15,6 +15,7 @@ import { isPresent } from '../../git/folder-identity.ts'
 import { refuse } from '../../git/refuse.ts'
 import { runLocalSiteGit, trustNewRepository } from '../../git/runner.ts'
 import { causeUnder } from '../../git/stop-reason.ts'
+import { isBelowRepository } from '../../git/trust/repository-settings.ts'
 import { syncClone } from '../../git/work-tree/written-files.ts'
 import type { ProjectHolds } from '../../holds.ts'
 import { keepOwnFilesFromGit } from '../../own-files.ts'
@@ -201,7 +202,7 @@ export class Clones {
       }
       await this.#base.ownership.authorize(known)
     }
-    const origin = await gitRemoteOrigin(this.#base.git(), target)
+    const origin = (await isBelowRepository(target)) ? undefined : await gitRemoteOrigin(this.#base.git(), target)
     // A copy that has lost its repository says so below, with the way out.
     if (!origin && !knownOwner) {
       throw new LocalSiteCloneConflictError(`local site clone target is not a git repository: ${target}`)
