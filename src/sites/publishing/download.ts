@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto'
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { messageOf } from '../../common/message-of.ts'
 import {
@@ -175,8 +176,7 @@ export function outputLimitAnswer({ message }: LocalSiteGitOutputLimitError, int
 }
 
 function conflictMessage({ reason }: LocalSiteCloneConflictError, folder: string): string {
-  const owner = reason === 'other-owner' ? '已有文件夹关联了其他账号、企业或项目。' : ''
-  const advice =
-    '目标文件夹已存在，请换一个位置或名称。原有文件会保留；可在此窗口点击“重新选择文件夹”，选择另一个存放位置后继续拉取。'
-  return `${owner}${advice}\n目标文件夹：${folder}`
+  const taken =
+    `目标文件夹已存在，请换一个位置或名称。原有文件会保留；可在此窗口点击“重新选择文件夹”，选择另一个存放位置后继续拉取。\n目标文件夹：${folder}` satisfies Sentence
+  return reason === 'other-owner' ? `已有文件夹关联了其他账号、企业或项目。${taken}` : taken
 }
