@@ -1,3 +1,4 @@
+import type { Sentence } from '@kestrove-ai/kvr-api-remotes'
 import type { CloudSite } from 'kvr-plugin-velquarin-provider'
 import { LocalSiteGitCancelledError, LocalSiteGitTimeoutError } from '../errors.ts'
 import { localSiteGitFailureHint } from '../git/failures.ts'
@@ -87,8 +88,8 @@ async function findMember(
   assertWanted()
   const found = await parts.client.checkRepositoryMembership(repositoryId, username, gone)
   assertWanted()
-  if (!found.userExists) refuseCall('账号不存在，请检查账户名是否填写正确。')
-  if (!found.repositoryMember) refuseCall('该账号尚未加入仓库，请前往确认邀请后重新检测。')
+  if (!found.userExists) refuseCall('账号不存在，请检查账户名是否填写正确。' satisfies Sentence)
+  if (!found.repositoryMember) refuseCall('该账号尚未加入仓库，请前往确认邀请后重新检测。' satisfies Sentence)
   if (found.username !== username) refuseCall('成员检测的账户名不匹配，请重新检测。')
   return found.username
 }
