@@ -199,8 +199,8 @@ async function startBranch({ branch, receipt, persist }: LocalSiteUploadInput, g
   const local = await readBranch(git, branch)
   if (local && local !== receipt.baseSha) refuse('目标分支已存在，请先核对本地分支。')
   if (!local && receipt.baseSha) await git.run(['update-ref', refOf(branch), receipt.baseSha, MISSING])
-  await git.run(['symbolic-ref', 'HEAD', refOf(branch)])
-  await syncFiles(unsyncedFiles(git.gitDir))
+  // Git would leave it to the system when that gets to the disk. A loss of power could empty it, and end the repository.
+  await writeFileAtomic(path.join(git.gitDir, 'HEAD'), `ref: ${refOf(branch)}\n`, { mode: 0o644 })
 }
 
 async function connect(input: LocalSiteUploadInput, git: CloudGit): Promise<void> {
