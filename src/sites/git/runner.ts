@@ -214,6 +214,8 @@ const SETTINGS = {
   'core.fsyncMethod': process.platform === 'linux' ? 'fsync' : 'batch',
   // Would have a program run at a mere look, or one that outlives every command.
   'core.fsmonitor': 'false',
+  // Else Git for Windows refuses paths of 260 characters and more, and what a pull unpacks lies deeper than where it goes.
+  'core.longpaths': 'true',
   // Many a guide recommends "true", which refuses the files of whoever writes other line ends than the system.
   'core.safecrlf': 'false',
   // Else any folder of a site could pass for a repository, with settings of its own.
