@@ -3,6 +3,7 @@ import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../../common/test-folder.ts'
 import { EditorUpdateError, EditorUpdateProcessAliveError, LocalSiteInstallError } from '../errors.ts'
+import { isHalfInstalled } from './half-install.ts'
 import type { LocalSiteProcessManagerOptions } from './processes.ts'
 import { testBootstrap, testNpm, testSiteManager, uncertainSubprocess } from './test-processes.ts'
 
@@ -55,6 +56,15 @@ test.each([
   )
   await expect(manager.installDependencies(root, 'project')).rejects.toThrow('install failed with code 2')
   expect(ensureEditorConfig).not.toHaveBeenCalled()
+})
+
+test('packages that npm could not write to the end, as the disk was full, are installed anew', async () => {
+  const npmRuntime = testNpm(`console.error('npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write')`)
+  const { root, manager } = await withPnpm('', { npmRuntime })
+  writeFileSync(path.join(root, 'package-lock.json'), '{}')
+  await expect(manager.installDependencies(root, 'project', limits())).rejects.toThrow('磁盘空间不足')
+  expect(await isHalfInstalled(root)).toBe(true)
+  await expect(manager.runEditorUpdateCommand('npm', root, ['ci'], limits().signal)).rejects.toThrow('磁盘空间不足')
 })
 
 test('an install writes nothing through a link that the project brings along', async () => {

@@ -92,7 +92,9 @@ export class LocalSiteInstalls {
     const { npmRuntime, subprocess } = this.#use
     if (!npmRuntime) throw new EditorUpdateError('客户端内置 npm 运行时不可用，请检查客户端安装。')
     try {
-      await npmRuntime.runNpm(subprocess, { cwd, args, signal, timeoutMs: UPDATE_COMMAND_TIMEOUT_MS })
+      const request = { cwd, args, signal, timeoutMs: UPDATE_COMMAND_TIMEOUT_MS }
+      const { stderr } = await npmRuntime.runNpm(subprocess, request)
+      if (LACKS_FILES.test(stderr)) throw new EditorUpdateError(DISK_FULL)
     } catch (error) {
       if ((error as { processTreeExited?: boolean } | null)?.processTreeExited === false) throw processAlive(error)
       throw error
@@ -158,7 +160,11 @@ export class LocalSiteInstalls {
       throw new Error('local site dependency install failed', { cause })
     })
     signal.throwIfAborted()
-    return exitCode === 0 ? undefined : installFailure(handle, exitCode, options !== undefined)
+    const lacksFiles = LACKS_FILES.test(collectedText(handle, 'stderr'))
+    if (exitCode === 0 && !lacksFiles) return undefined
+    const failure = installFailure(handle, exitCode, options !== undefined)
+    if (lacksFiles) throw failure.error
+    return failure
   }
 
   async #runPnpm(cwd: string, args: readonly string[], caller: AbortSignal): Promise<void> {
@@ -198,6 +204,9 @@ async function untilExit(
     clearInterval(timer)
   }
 }
+
+/** npm only warns of files for which the disk had no room, and takes their packages for whole from then on. */
+const LACKS_FILES = /TAR_ENTRY_ERROR ENOSPC/
 
 const PNPM_PROGRESS = /Progress: resolved (\d+), reused (\d+), downloaded (\d+), added \d+/g
 
