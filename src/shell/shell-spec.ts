@@ -1,6 +1,7 @@
 import { UI_LOCALE_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-locale'
 import { UI_THEME_SETTINGS_NAMESPACE } from '@kestrove-ai/kvr-client-ui-theme'
 import type { Context } from '@kestrove-ai/ravlin'
+import { app } from 'desktop-webview'
 import type { DesktopClientEnvironment } from '../common/environment-contract.ts'
 import { packageFile } from '../common/package-paths.ts'
 import type { DesktopRuntime } from '../window/desktop-runtime.ts'
@@ -64,4 +65,10 @@ export function desktopRendererUrl(
 
 export function settingsValue(ctx: Context, ns: string): Record<string, unknown> | undefined {
   return ctx.settings.describe().find((row) => row.ns === ns)?.value
+}
+
+/** The tag of the language that the page speaks, or would. */
+export function userLanguage(ctx: Context): string {
+  const preference = settingsValue(ctx, UI_LOCALE_SETTINGS_NAMESPACE)?.preference
+  return typeof preference === 'string' ? preference : app.locale
 }

@@ -27,6 +27,7 @@ import { SiteOwnership } from '../sites/sign-in.ts'
 import type { LocalSiteGitRuntime } from '../sites/site.ts'
 import { offerCloudSites } from './cloud-sites.ts'
 import type { SiteHandlers } from './late-sites.ts'
+import { userLanguage } from './shell-spec.ts'
 import { offerSiteEditing } from './site-editing.ts'
 
 /**
@@ -45,7 +46,7 @@ export function startSites(ctx: Context, validateDirectory: (directory: string) 
     identity: () => signedInSession(provider()),
     operation: () => ownership.currentOperation(),
   })
-  const prompter = createSessionPrompter(ctx)
+  const prompter = createSessionPrompter(ctx, { language: () => userLanguage(ctx) })
   const processes = processManagerSource(ctx)
   const consent = new RepositoryConsents(path.join(home, 'trusted-repositories.json'), async (folder, settings) => {
     const desktop = ctx.get('desktopRuntime')

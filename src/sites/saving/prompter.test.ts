@@ -13,13 +13,19 @@ test('a task waits for its conversation, and only goes to one that works on the 
   await host.agents.get('late')!.whenIdle()
   expect(endpoint.requests[0]!.body.messages.at(-1)).toEqual({ role: 'user', content: '检查一下' })
 
+  const abroad = createSessionPrompter(host, { attempts: 1, language: () => 'de-AT' })
+  endpoint.answer(() => ({ text: ['Gut.'] }))
+  await abroad.send('late', '检查一下')
+  await host.agents.get('late')!.whenIdle()
+  expect(endpoint.requests[1]!.body.messages.at(-1)!.content).toContain('答复和总结都请用德语')
+
   const once = createSessionPrompter(host, { attempts: 2, intervalMs: 1 })
   await expect(once.send('nobody', 'a')).rejects.toThrow('session is not ready for the requested task')
   const elsewhere = once.send(agent.id, 'a', { projectRoot: testFolder() })
   await expect(elsewhere).rejects.toThrow('会话与当前站点不匹配，请重新打开站点后重试。')
   const aborted = once.send(agent.id, 'a', { signal: AbortSignal.abort(new Error('given up')) })
   await expect(aborted).rejects.toThrow('given up')
-  expect(endpoint.requests).toHaveLength(1)
+  expect(endpoint.requests).toHaveLength(2)
 })
 
 test('a site is held until its agent has ended, and not when the task never came', async () => {
