@@ -132,7 +132,7 @@ const FAILURES: [pattern: RegExp, failure: string | ((message: string, found: Re
     (_message, { input }) => filesInTheWay([...input.matchAll(/^\t(.+)$/gm)].map(([, file]) => file)),
   ],
   // Of a file that it has no room for, Git often says no more than that.
-  [/no space left on device|disk quota exceeded|unable to write (?:file|new.?index)/i, DISK_FULL],
+  [/no space left on device|out of diskspace|disk quota exceeded|unable to write (?:file|new.?index)/i, DISK_FULL],
   [/: (?:input\/output error|stale file handle|transport endpoint is not connected|host is down)$/im, DISK_GONE],
   [
     /^fatal: cannot change to (?:'(.+)')?/m,
