@@ -1,3 +1,7 @@
+import path from 'node:path'
+import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
+import { readTextIfPresent } from '../../common/regular-file.ts'
+import { sharedGitDir } from '../shared-repository.ts'
 import { refuse } from './refuse.ts'
 
 /** Whose commits they are on a computer where Git knows nobody, as is usual for a site's owner. */
@@ -8,6 +12,17 @@ const FALLBACK_IDENTITY = { 'user.name': 'Velquarin Desktop', 'user.email': 'des
  * large ones: those go into one pack.
  */
 export const INTO_ONE_PACK = ['-c', 'core.bigFileThreshold=1']
+
+/**
+ * Has every Git put on the disk what it commits there, also that of agents and of people. By itself it leaves new content to the
+ * system for a while, and a loss of power could end the repository.
+ */
+export async function keepCommits(gitDir: string): Promise<void> {
+  const file = path.join(await sharedGitDir(gitDir), 'config')
+  const text = (await readTextIfPresent(file)) ?? ''
+  if (!text || /^\s*fsync\b/im.test(text)) return
+  await writeFileAtomic(file, `${text.trimEnd()}\n[core]\n\tfsync = all\n`, { mode: 0o644 })
+}
 
 /** What `config --null --list` says of a key: the last one counts. `bare` stands for a key that is named without a value. */
 export function settingIn(config: string, key: string, bare = ''): string | undefined {

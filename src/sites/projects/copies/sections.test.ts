@@ -21,6 +21,8 @@ test('only a copy that is as it was registered is reached', async () => {
   const { root, git, remoteUrl, service, register, account } = await testLinkedSite()
   const access = () => service.withGitAccess(`${root}/`, done)
   expect(await access()).toBe('done')
+  // Also what agents commit there with a Git of their own outlasts a loss of power.
+  expect(git('config', 'core.fsync')).toBe('all')
 
   const otherOrigin = new SiteOwnershipError('本机 origin 或推送地址与关联站点不一致，请核对后重试。')
   git('remote', 'set-url', '--add', 'origin', 'https://elsewhere.test/')
