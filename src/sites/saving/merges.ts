@@ -171,11 +171,11 @@ export class SiteIntegrationService {
   /** The same, compared with the repository as it is now. */
   async inspect(root: string): Promise<SiteIntegrationTask | undefined> {
     const known = this.status(root)
-    if (known?.phase === 'needs-attention') {
+    if (!known) return undefined
+    if (known.phase !== 'completed') {
       await this.#lookAgain(this.#tasks.get(rootKeyOf(root))!)
       return this.status(root)
     }
-    if (known?.phase !== 'completed') return known
     const repo = await this.#sites.integrationSnapshot(root)
     if (this.status(root)?.id !== known.id) return undefined
     if (isSame(repo, known.repo)) return known
@@ -311,10 +311,11 @@ export class SiteIntegrationService {
     }
   }
 
-  /** The agent may have asked its user something, and have gone on with the answer. */
-  async #lookAgain({ record, before }: MergeTask): Promise<void> {
+  /** Whatever had ended the agent, its user may have told it to go on. */
+  async #lookAgain(task: MergeTask): Promise<void> {
+    const { record, before, merged } = task
     const { root, sessionId, action } = record
-    if (!before || !this.#prompter.isAtRest(sessionId)) return
+    if (!before || merged || isActive(task) || !this.#prompter.isAtRest(sessionId)) return
     const verified = await this.#sites.verifyIntegration(root, before).catch(() => undefined)
     if (!verified) return
     const isToBeSaved = action === 'save' && verified.repo.ahead > 0
