@@ -35,7 +35,8 @@ export async function findClashes(run: RunGit, changed: readonly string[]): Prom
   return names.filter((name) => names.some((other) => other !== name && folded(other) === folded(name)))
 }
 
-function folded(name: string): string {
+/** The same for all names that such a disk takes for one. */
+export function folded(name: string): string {
   return name.normalize().toLowerCase()
 }
 

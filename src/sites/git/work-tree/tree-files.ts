@@ -11,6 +11,7 @@ import { foldersOf, listed, pathsIn } from '../listed-paths.ts'
 import { refuse } from '../refuse.ts'
 import type { RunGit } from '../unfinished-operation.ts'
 import { occupiedPlace } from './ignored-files.ts'
+import { folded } from './letter-case.ts'
 import { forEachFile, syncBelow } from './written-files.ts'
 
 /** What a work tree had, without any change, and what it is to have: commits, or the trees of some. */
@@ -29,7 +30,16 @@ export interface Change {
 /** A file under another name is one less, and one more. */
 export async function changesBetween(run: RunGit, { from, to }: Trees): Promise<Change[]> {
   const fields = pathsIn(await run(['diff-tree', '-r', '--no-renames', '--name-status', '-z', from, to])).values()
-  return fields.map((kind) => ({ file: fields.next().value!, isInFrom: kind !== 'A', isInTo: kind !== 'D' })).toArray()
+  const changes = fields
+    .map((kind) => ({ file: fields.next().value!, isInFrom: kind !== 'A', isInTo: kind !== 'D' }))
+    .toArray()
+  const removed = new Set(changes.filter(({ isInTo }) => !isInTo).map(({ file }) => folded(file)))
+  if (!removed.size) return changes
+  // Where letter case doesn't matter, a file goes with one of the same name, and has to come again.
+  const known = new Set(changes.map(({ file }) => file))
+  const files = pathsIn(await run(['ls-tree', '-r', '-z', '--name-only', to]))
+  const namesakes = files.filter((file) => removed.has(folded(file)) && !known.has(file))
+  return [...changes, ...namesakes.map((file) => ({ file, isInFrom: false, isInTo: true }))]
 }
 
 /**
