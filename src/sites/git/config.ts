@@ -1,6 +1,6 @@
+import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
-import { readTextIfPresent } from '../../common/regular-file.ts'
 import { sharedGitDir } from '../shared-repository.ts'
 import { refuse } from './refuse.ts'
 
@@ -15,13 +15,16 @@ export const INTO_ONE_PACK = ['-c', 'core.bigFileThreshold=1']
 
 /**
  * Has every Git put on the disk what it commits there, also that of agents and of people. By itself it leaves new content to the
- * system for a while, and a loss of power could end the repository.
+ * system for a while, and a loss of power could end the repository. Fails where its settings can't be written.
  */
 export async function keepCommits(gitDir: string): Promise<void> {
   const file = path.join(await sharedGitDir(gitDir), 'config')
-  const text = (await readTextIfPresent(file)) ?? ''
+  // Names in there may be written in any encoding, and addresses with a password be for their owner only.
+  const text = await readFile(file, 'latin1')
   if (!text || /^\s*fsync\b/im.test(text)) return
-  await writeFileAtomic(file, `${text.trimEnd()}\n[core]\n\tfsync = all\n`, { mode: 0o644 })
+  const { mode } = await stat(file)
+  const start = text.endsWith('\n') ? text : `${text}\n`
+  await writeFileAtomic(file, Buffer.from(`${start}[core]\n\tfsync = all\n`, 'latin1'), { mode: mode & 0o777 })
 }
 
 /** What `config --null --list` says of a key: the last one counts. `bare` stands for a key that is named without a value. */

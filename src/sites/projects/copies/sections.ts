@@ -256,7 +256,8 @@ export class GitSections {
       // Archives and file managers may leave out what is hidden.
       throw messageOf(failure).includes('not a git repository') ? new LocalSiteGitWorkflowError(NO_REPOSITORY) : failure
     })
-    await keepCommits(gitDir)
+    // Locked settings are no reason to stop: all that the application itself does is put on the disk anyway.
+    await keepCommits(gitDir).catch(() => undefined)
     for (const kind of [[], ['--push']]) {
       const address = await read('remote', 'get-url', ...kind, '--all', 'origin').catch((failure) => {
         // As in a repository that somebody has begun anew.
