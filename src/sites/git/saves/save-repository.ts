@@ -134,6 +134,11 @@ export class SiteSaveRepository {
     this.#mergedIndex = moment.indexHash
     if (changes.some((change) => SUBMODULE.test(change))) refuse(NO_SUBMODULES)
     const isClean = !changes.length
+    const unstaged = changes.filter((change) => UNSTAGED.test(change))
+    const names = unstaged.map((change) => change.replace(/^(?:\? |1 (?:\S+ ){7})/, ''))
+    // The one file that the disk has for two pages looks like a change of the other one, and would take its place.
+    const clashes = isFolded(moment) ? await findClashes(run, names) : []
+    if (clashes.length) refuse(clashOf(clashes))
     const formerNames = isFolded(moment) ? await findFormerNames(this.#root, run) : []
     const unwanted = [...formerNames, ...(await this.#addedFiles())]
     if (isClean && !unwanted.length) {
@@ -168,11 +173,7 @@ export class SiteSaveRepository {
     const now = await this.#look()
     const { head, config, indexHash, indexFile } = snapshot
     if (now.head !== head || now.config !== config || now.indexHash !== indexHash) refuse(CHANGED)
-    const changes = (await this.#changes(indexFile)).filter((change) => UNSTAGED.test(change))
-    if (!changes.length) return
-    const names = changes.map((change) => change.replace(/^(?:\? |1 (?:\S+ ){7})/, ''))
-    const clashes = isFolded(now) ? await findClashes(this.subject.run, names) : []
-    refuse(clashes.length ? clashOf(clashes) : CHANGED)
+    if ((await this.#changes(indexFile)).some((change) => UNSTAGED.test(change))) refuse(CHANGED)
   }
 
   async #look(): Promise<SiteSaveMoment> {

@@ -132,6 +132,18 @@ test('a name of which only the case has changed gets into the cloud, also from a
   expect((await save()).result).toMatchObject({ unchanged: true })
 })
 
+test('of two pages whose names differ only in case, none takes the place of the other in the cloud', async () => {
+  const { root, git, commit, save, cloud } = await testSite()
+  commit({ 'INDEX.html': 'second\n' })
+  await save()
+  git('config', 'core.ignorecase', 'true')
+  // Such a disk has one file for both.
+  const former = git('show', 'HEAD:index.html')
+  writeFiles(root, { 'index.html': 'second\n' })
+  expect((await save()).result).toMatchObject({ message: expect.stringContaining('INDEX.html、index.html') })
+  expect(cloud('show', 'main:index.html')).toBe(former)
+})
+
 test('many files become one that Git has to put on the disk', async () => {
   const { root, git, save, leftovers } = await testSite()
   writeFiles(root, Object.fromEntries(Array.from({ length: 150 }, (_, page) => [`pages/${page}.html`, `${page}\n`])))
