@@ -205,7 +205,6 @@ export const siteSavingScenarios = {
     read: pulled,
     again: false,
   },
-  // Not sound after a loss of power in the moment between Git's end and the files' way to the disk.
   'site brought up to date by an agent': {
     setup: (home) => siteSavingScenarios['site brought up to date'].setup(home),
     change: (home) =>

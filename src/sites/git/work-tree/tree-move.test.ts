@@ -207,7 +207,15 @@ test('a page that Git itself was writing when it died is taken back, too', async
   git('checkout', '--quiet', '--', '.')
   expect(await pullByGit(async () => git('merge', '--ff-only', newest))).toContain('Fast-forward')
   expect([git('rev-parse', 'HEAD'), git('status', '--short'), isNoted()]).toEqual([newest, '', false])
+  // A loss of power came before all of that was on the disk.
+  note({ to: newest })
+  writeFiles(root, { 'a.html': '', 'kept.html': 'mine\n' })
+  await enter()
+  expect([git('status', '--short'), read('a.html')]).toEqual(['M kept.html', 'second, and longer\n'])
   git('reset', '--quiet', '--hard', first)
+  // Git died before it had changed anything.
+  await pullByGit(async () => writeFiles(root, { '.git/index.lock': '' }))
+  expect(existsSync(path.join(gitDir, 'index.lock'))).toBe(false)
 
   git('commit', '--quiet', '--allow-empty', '--message=Mine')
   note({ from: git('rev-parse', 'HEAD'), merged: newest })
