@@ -1,4 +1,4 @@
-import { withPlace } from './office/small-signs.ts'
+import { withPlace } from './office/word-looks.ts'
 import { letterAt } from './pdf-lines.ts'
 import type { Handle, Pdfium } from './pdfium.ts'
 

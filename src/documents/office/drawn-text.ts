@@ -2,7 +2,7 @@ import { equationText } from './equation.ts'
 import type { Parts, Relation } from './parts.ts'
 import { parsePart } from './parts.ts'
 import { withSignFonts } from './sign-fonts.ts'
-import { placeAt, withPlace } from './small-signs.ts'
+import { placeAt, withPlace } from './word-looks.ts'
 import type { XmlNode } from './xml.ts'
 import { attributeOf, childOf, childrenOf, elementsIn, textOf } from './xml.ts'
 

@@ -1,4 +1,4 @@
-import { withPlace } from './small-signs.ts'
+import { withPlace } from './word-looks.ts'
 
 /** Nobody writes a longer equation; one could only be made to nest so deep that reading it fails. */
 const LONGEST = 2000

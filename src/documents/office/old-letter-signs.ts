@@ -1,8 +1,8 @@
 import type { Instruction } from './old-letter-formats.ts'
 import { formatsIn, lastBefore } from './old-letter-formats.ts'
 import { isSignFont, signOf } from './sign-fonts.ts'
-import type { Place } from './small-signs.ts'
-import { RAISED, withPlace } from './small-signs.ts'
+import type { Place } from './word-looks.ts'
+import { RAISED, withPlace } from './word-looks.ts'
 
 /** These say of letters that they stand for a sign of a font, and which font they have. */
 const SIGN = 0x6a09

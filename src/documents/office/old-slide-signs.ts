@@ -1,5 +1,5 @@
 import { withSignFonts } from './sign-fonts.ts'
-import { placeAt, withPlace } from './small-signs.ts'
+import { placeAt, withPlace } from './word-looks.ts'
 
 /** What can be said of a paragraph before its tabs and behind them, by its bits. Each has two bytes, a colour four. */
 const BEFORE_TABS = [0xf, 0x10, 0x20, 0x20, 0x40, 0x80, 0x100, 0x400, 0x800, 0x1000, 0x2000, 0x4000, 0x8000]

@@ -5,8 +5,8 @@ import { openOldWorkbook } from './excel-password.ts'
 import { Grid } from './grid.ts'
 import { NumberFormats } from './shown-number.ts'
 import { withSigns } from './sign-fonts.ts'
-import type { Place } from './small-signs.ts'
-import { withPlace } from './small-signs.ts'
+import type { Place } from './word-looks.ts'
+import { withPlace } from './word-looks.ts'
 import type { Sheet } from './workbook.ts'
 
 /** What the records of a workbook tell, by their numbers. */
