@@ -209,7 +209,7 @@ export const siteSavingScenarios = {
     setup: (home) => siteSavingScenarios['site brought up to date'].setup(home),
     change: (home) =>
       withGit(async (runtime) => {
-        const { duringGitPull } = await load('src/sites/git/work-tree/tree-move.ts')
+        const { duringGitPull } = await load('src/sites/git/work-tree/git-pull.ts')
         const { gitReader } = await load('src/sites/projects/git.ts')
         const { root } = places(home)
         const pullByGit = async () => git(root, 'pull', '--quiet', '--ff-only')
@@ -224,7 +224,7 @@ export const siteSavingScenarios = {
   },
   'site after a pull that died': {
     async setup(home) {
-      const { noteMove } = await load('src/sites/git/work-tree/tree-move.ts')
+      const { noteMove } = await load('src/sites/git/work-tree/move-note.ts')
       siteSavingScenarios['site brought up to date'].setup(home)
       const { root } = places(home)
       git(root, 'fetch', '--quiet')

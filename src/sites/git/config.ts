@@ -17,7 +17,7 @@ export const INTO_ONE_PACK = ['-c', 'core.bigFileThreshold=1']
  * Has every Git put on the disk what it commits there, also that of agents and of people. By itself it leaves new content to the
  * system for a while, and a loss of power could end the repository. Fails where its settings can't be written.
  */
-export async function keepCommits(gitDir: string): Promise<void> {
+export async function haveGitSyncCommits(gitDir: string): Promise<void> {
   const file = path.join(await sharedGitDir(gitDir), 'config')
   // Names in there may be written in any encoding, and addresses with a password be for their owner only.
   const text = await readFile(file, 'latin1')

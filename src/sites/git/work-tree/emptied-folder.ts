@@ -5,8 +5,8 @@ import { duringChange } from '../change-folder.ts'
 import { isPresent } from '../folder-identity.ts'
 import { pathsIn } from '../listed-paths.ts'
 import { type RunGit, readGitDir } from '../unfinished-operation.ts'
+import { noteMove } from './move-note.ts'
 import { putMissing, unpack } from './tree-files.ts'
-import { noteMove } from './tree-move.ts'
 
 // File managers hide a site's repository, and so leave it behind when somebody moves or deletes all that they see. Git then
 // says that every file was deleted, and that there is nothing to fetch.

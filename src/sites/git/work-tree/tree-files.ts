@@ -42,6 +42,11 @@ export async function changesBetween(run: RunGit, { from, to }: Trees): Promise<
   return [...changes, ...namesakes.map((file) => ({ file, isInFrom: false, isInTo: true }))]
 }
 
+/** Those that one of the two has. */
+export function filesOf(changes: readonly Change[], side: 'isInFrom' | 'isInTo'): string[] {
+  return changes.filter((change) => change[side]).map(({ file }) => file)
+}
+
 /**
  * What the work tree is to have when this commit is merged into the branch, conflicts and all, and how the index lists those.
  * Nothing from a Git that is too old to tell.
