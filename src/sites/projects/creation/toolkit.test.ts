@@ -147,13 +147,16 @@ test('a failure never shows the key of its user', async () => {
   expect(await create()).toEqual({ status: 'create-failed', message, retryable: true })
 })
 
-test('an install that fails is made again over the same files', async () => {
+test.each([
+  ['that fails', 'ENOSPC', 1],
+  ['whose packages npm could not write to the end', 'npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device', 0],
+])('an install %s is made again over the same files', async (_name, output, exitCode) => {
   const npmProgram = `
     const mark = __dirname + '/failed'
     if (process.argv[2] === 'ci' && !require('node:fs').existsSync(mark)) {
       require('node:fs').writeFileSync(mark, '')
-      console.error('ENOSPC')
-      process.exit(1)
+      console.error('${output}')
+      process.exit(${exitCode})
     }
     ${NPM}`
   const { root, create } = await testCreation({ npmProgram })

@@ -17,7 +17,7 @@ import { ensureAstroVisualEditorConfig, isAstroVisualEditorConfigSource } from '
 import { lockNewSiteEditor, NEW_SITE_NPM_CHECKS } from '../../editor/version.ts'
 import { LocalSiteInstallError } from '../../errors.ts'
 import { installWhole } from '../../runtime/half-install.ts'
-import { DISK_FULL } from '../../runtime/installs.ts'
+import { DISK_FULL, installByNpm } from '../../runtime/installs.ts'
 import { recordOf } from '../../runtime/package-inputs.ts'
 import { entryAt } from '../../runtime/project-file.ts'
 import { desktopLocalSiteHomepage } from './homepage.ts'
@@ -129,7 +129,7 @@ export class ToolkitSiteProjectSetup implements SiteProjectSetup {
       progress('dependencies')
       const args = ['ci', '--include=dev', '--no-audit', '--no-fund', ...NEW_SITE_NPM_CHECKS]
       const request = { cwd: root, args, signal, timeoutMs: INSTALL_TIMEOUT_MS }
-      await installWhole(root, () => this.#npm.runNpm(this.#subprocess, request))
+      await installWhole(root, () => installByNpm(this.#npm, this.#subprocess, request))
       await prepareToolkitStyles(root, this.#npm, this.#subprocess, operation, false)
     }
     try {
