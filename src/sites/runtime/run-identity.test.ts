@@ -10,6 +10,7 @@ import { SITE_OWNER_ENV } from '../../runtimes/site-preload.ts'
 import {
   createSiteRunId,
   probeSiteRun,
+  SITE_PORT_ENV,
   SITE_RUN_ENV,
   SITE_RUN_PROBE_PATH,
   SITE_RUN_PROOF_HEADER,
@@ -19,8 +20,12 @@ import {
 const preload = pathToFileURL(path.join(import.meta.dirname, 'node-preload.program.ts')).href
 const never = new AbortController().signal
 
-/** A dev server whose handler knows nothing of run ids and answers every path like a framework's error page. */
-async function startDevServer(runId?: string, port = 0, owner = process.pid): Promise<number> {
+/**
+ * A dev server whose handler knows nothing of run ids and answers every path like a framework's error page. Answers its
+ * port, which is another one where the wanted one is taken.
+ */
+async function startDevServer(runId?: string, wanted?: number, owner = process.pid): Promise<number> {
+  const port = wanted ?? (await freePort())
   const program = `
     const http = require('node:http')
     class DevServer extends http.Server {}
@@ -30,12 +35,14 @@ async function startDevServer(runId?: string, port = 0, owner = process.pid): Pr
       response.writeHead(404, ['content-type', 'text/html'])
       response.end('page of ' + request.url)
     })
+    server.on('error', () => server.listen(0, '127.0.0.1'))
     server.listen(${port}, '127.0.0.1', () => console.log(server.address().port))`
   const child = spawn(process.execPath, ['-e', program], {
     env: {
       ...process.env,
       NODE_OPTIONS: `--import=${JSON.stringify(preload)}`,
       [SITE_RUN_ENV]: runId,
+      [SITE_PORT_ENV]: `${port}`,
       [SITE_OWNER_ENV]: `${owner}`,
     },
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -46,6 +53,14 @@ async function startDevServer(runId?: string, port = 0, owner = process.pid): Pr
     await exit
   })
   return Number((await once(child.stdout, 'data'))[0])
+}
+
+async function freePort(): Promise<number> {
+  const server = net.createServer()
+  const port = await listen(server)
+  server.close()
+  await once(server, 'close')
+  return port
 }
 
 /** One of the ports that no page may ask, whichever is free. */
@@ -98,7 +113,10 @@ test('a dev server is found on a port too that browsers keep from pages', async 
 test('dev servers and installs end with the application, even if that was killed', async () => {
   const application = spawn(process.execPath, ['-e', 'setInterval(() => undefined, 1e3)'])
   const runId = createSiteRunId()
-  const ports = [await startDevServer(runId, 0, application.pid), await startDevServer(undefined, 0, application.pid)]
+  const ports = [
+    await startDevServer(runId, undefined, application.pid),
+    await startDevServer(undefined, undefined, application.pid),
+  ]
   const probe = () => Promise.all(ports.map((port) => probeSiteRun(port, runId, never)))
   expect(await probe()).toEqual(['matching', 'other'])
   application.kill('SIGKILL')
@@ -132,17 +150,30 @@ test('without a run id the same server is left alone', async () => {
 test('only a proof with status 204 counts, and a redirect is not followed', async () => {
   const runId = createSiteRunId()
   const real = await startDevServer(runId)
-  const passOn = http.createServer(async (request, response) => {
-    const headers = { 'x-vlq-site-challenge': String(request.headers['x-vlq-site-challenge']) }
-    const answer = await fetch(`http://127.0.0.1:${real}${request.url}`, { headers })
-    response.writeHead(200, { [SITE_RUN_PROOF_HEADER]: answer.headers.get(SITE_RUN_PROOF_HEADER)! }).end()
-  })
-  expect(await probeSiteRun(await listen(passOn), runId, never)).toBe('other')
+  expect(await probeSiteRun(await listen(passOn(() => real, 200)), runId, never)).toBe('other')
   const redirect = http.createServer((request, response) =>
     response.writeHead(307, { location: `http://127.0.0.1:${real}${request.url}` }).end(),
   )
   expect(await probeSiteRun(await listen(redirect), runId, never)).toBe('other')
 })
+
+test('whoever takes the port of a dev server first does not pass for it by asking it where it has gone', async () => {
+  const runId = createSiteRunId()
+  let moved = 0
+  const port = await listen(passOn(() => moved, 204))
+  moved = await startDevServer(runId, port)
+  expect(moved).not.toBe(port)
+  expect(await probeSiteRun(port, runId, never)).toBe('other')
+})
+
+/** Somebody else's server, which has the dev server on that port answer what it is asked. */
+function passOn(port: () => number, status: number): http.Server {
+  return http.createServer(async (request, response) => {
+    const headers = { 'x-vlq-site-challenge': String(request.headers['x-vlq-site-challenge']) }
+    const answer = await fetch(`http://127.0.0.1:${port()}${request.url}`, { headers })
+    response.writeHead(status, { [SITE_RUN_PROOF_HEADER]: answer.headers.get(SITE_RUN_PROOF_HEADER) ?? '' }).end()
+  })
+}
 
 test('a server that is not there, does not answer or is no longer asked is unavailable', async () => {
   const sockets: net.Socket[] = []
