@@ -17,6 +17,7 @@ import { desktopBootRecoveryInjections } from './boot-recovery.ts'
 import { browserRouting } from './browser-routing.ts'
 import { createDesktopBrowserService } from './desktop-browser-service.ts'
 import { offerSites } from './late-sites.ts'
+import { askForOwnPrograms } from './own-programs.ts'
 import { applyPluginGraph } from './plugin-graph.ts'
 import { registerPrivateRoutes } from './private-routes.ts'
 import type { DesktopShellConfig } from './shell-settings.ts'
@@ -96,6 +97,7 @@ export async function apply(ctx: Context, config: DesktopShellConfig): Promise<v
 
   const syncWorkbenchSession = followWorkbenchSignIn(ctx, runtime)
   const automations = offerAutomations(ctx, config.automations)
+  askForOwnPrograms(ctx)
   offerSites(ctx, defaultWorkspace.validateDirectory)
   registerPrivateRoutes(ctx, { runtime, automations, globalMemoryFile, syncWorkbenchSession })
   applySessionDiagnostics(ctx)
