@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { locate } from '@kestrove-ai/kvr-fs'
 
 /**
  * Files from which the user's other programs take commands without asking: Git, shells, package managers, editors, and
@@ -28,7 +29,22 @@ const PATTERN = new RegExp(`/(${COMMAND_FILES.join('|')})$`, 'i')
 const IGNORED = /\p{Default_Ignorable_Code_Point}|(?<=[^\\/]{2}):[^\\/]*|[. ]+(?=[\\/]|$)/gu
 
 export function becomesCommand(target: string): boolean {
-  return PATTERN.test(target.replace(IGNORED, '').replaceAll('\\', '/'))
+  return PATTERN.test(plain(target))
+}
+
+/**
+ * The `.env` of the folder where this application was started, or the file behind it. The next start takes from it which
+ * model hears all conversations.
+ */
+export async function isReadAtStart(target: string): Promise<boolean> {
+  // Fails only for what no tool may change anyway, and where the folder is gone.
+  const settings = await locate(process.cwd(), '.env').catch(() => undefined)
+  return settings !== undefined && plain(settings.target) === plain(target)
+}
+
+/** One spelling for all by which some system finds the same file. */
+function plain(target: string): string {
+  return target.normalize().replace(IGNORED, '').replaceAll('\\', '/').toLowerCase()
 }
 
 /**
