@@ -24,6 +24,7 @@ import type { ApprovalDecision } from '@kestrove-ai/kvr-session'
 import subprocess from '@kestrove-ai/kvr-subprocess-local'
 import type { Plugin } from '@kestrove-ai/ravlin'
 import { Context } from '@kestrove-ai/ravlin'
+import sharp, { type Sharp } from 'sharp'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { posixTest } from '../../../../tests/posix-test.ts'
 import * as plugin from './index.ts'
@@ -296,6 +297,33 @@ posixTest('a file is never damaged by a change', async () => {
   execFileSync('mkfifo', [path.join(folder, 'pipe')])
   expect(await run('read', { path: 'pipe' })).toContain('is not a file')
   expect(await run('write', { path: 'pipe', content: '' })).toContain('FAILED')
+})
+
+test('pictures are looked at, those of any camera too', async () => {
+  const saved: Sharp[] = []
+  const saveImage = async ({ data, name }: { data: Uint8Array; name?: string }) => {
+    saved.push(sharp(data))
+    return { name }
+  }
+  root.provide('attachments', { saveImage } as never)
+  const plain = sharp({ create: { width: 8064, height: 504, channels: 3, background: 'red' } })
+  const small = await plain.clone().resize(40, 30).png().toBuffer()
+  writeFileSync(path.join(folder, 'label.PNG'), small)
+  // Larger than any text that is read.
+  writeFileSync(path.join(folder, 'phone.jpg'), Buffer.concat([await plain.jpeg().toBuffer(), Buffer.alloc(12e6)]))
+  writeFileSync(path.join(folder, 'scan.tif'), await sharp(small).tiff().toBuffer())
+  for (const name of ['label.PNG', 'phone.jpg', 'scan.tif'])
+    expect(await run('read', { path: name })).toBe(`${path.join(folder, name)} is a picture.\n[image]`)
+  const kinds = await Promise.all(saved.map((picture) => picture.metadata()))
+  expect(kinds.map(({ format, width, height }) => [format, width, height])).toEqual([
+    ['png', 40, 30],
+    ['jpeg', 3000, 188],
+    ['jpeg', 40, 30],
+  ])
+  writeFileSync(path.join(folder, 'broken.heic'), Buffer.from([1, 0, 2]))
+  expect(await run('read', { path: 'broken.heic' })).toMatch(
+    /^FAILED .*broken\.heic can't be shown: .* Make a smaller JPEG/,
+  )
 })
 
 test('what somebody else has made is never replaced unread', async () => {
