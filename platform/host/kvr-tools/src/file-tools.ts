@@ -7,7 +7,7 @@ import type { Picture } from './picture.ts'
 import { isPicture, readPicture } from './picture.ts'
 import type { SeenFile } from './seen-files.ts'
 import { SeenFiles } from './seen-files.ts'
-import { encode } from './text-encoding.ts'
+import { encode, encodingOf } from './text-encoding.ts'
 import { NoText, readTextFile, versionOf, writeWhole } from './text-file.ts'
 import type { Tool, ToolCall } from './tool.ts'
 import { defineTool } from './tool.ts'
@@ -132,6 +132,9 @@ async function change(
         `${target} is there already, and you have not read it. Read it first, and replace it if that is the one you mean.`,
       )
     const bytes = encode(after, before?.encoding, before?.bytes)
+    // What agents write stays a text, whatever its name: by that it is known when the user opens it.
+    if (!encodingOf(bytes))
+      throw new Error('No text has the character U+0000. Leave it out, or make the file in the shell.')
     await writeWhole(target, bytes, () => {
       // The user's editor waits for no lock, and a slow disk takes its time.
       const isThere = existsSync(target)

@@ -429,6 +429,14 @@ test.each([
   expect(emoji).toMatch(encoding.startsWith('UTF') ? /^Changed/ : /^FAILED The file is in \w+, which has no "😀"/)
 })
 
+test('whatever an agent writes is a text', async () => {
+  const file = path.join(folder, 'offer.docx')
+  expect(await run('write', { path: file, content: 'PK\x03\x04\0' })).toMatch(
+    /^FAILED No text has the character U\+0000/,
+  )
+  expect(readdirSync(folder)).toEqual([])
+})
+
 test('a Korean table is not read as Chinese, and stays Korean', async () => {
   const bytes = 'c1d6b9aeb9f8c8a3' // 주문번호
   const syllables = Array.from({ length: 24 }, (_, index) => `b0${(0xa1 + index).toString(16)}`).join('')
