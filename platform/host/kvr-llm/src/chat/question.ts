@@ -1,0 +1,17 @@
+import type { UserMessage } from '@kestrove-ai/kvr-session'
+import type { LlmMessage } from '../llm.ts'
+import { isWish } from '../user-message.ts'
+
+/** What is to be answered: the last wish, or what stands for one. */
+export function questionIn(messages: readonly LlmMessage[]): UserMessage | undefined {
+  return messages.findLast(isWish) ?? messages.findLast((message) => message.role === 'user')
+}
+
+/** How many messages come before the work on the question. All that was asked in them has had its answer. */
+export function settledIn(messages: readonly LlmMessage[]): number {
+  const before = messages.slice(0, messages.indexOf(questionIn(messages)!))
+  // Whoever calls tools has not finished.
+  const isAnswer = ({ role, content }: LlmMessage) =>
+    role === 'assistant' && !content.some(({ type }) => type === 'tool-call')
+  return before.findLastIndex(isAnswer) + 1
+}
