@@ -219,6 +219,13 @@ test('a conversation of a task is closed like any other, and knows its rules whe
   expect(agent.ctx.systemPrompt.assemble(agent)).toContain('【定时任务执行约束】')
 })
 
+test('a task to which the model says nothing has failed', async () => {
+  const { ctx, automations } = await startTestHost(testHome(), async () => '')
+  account(ctx)
+  const { id } = await automations.create(testDraft())
+  expect(await automations.runNow(id)).toMatchObject({ status: 'failed', error: 'The model gave an empty answer.' })
+})
+
 test('a task in a conversation of its own sets no other bots to work', async () => {
   const { ctx, automations, requests } = await startTestHost(testHome(), async ({ messages }) =>
     messages.at(-1)!.role === 'user' ? { name: 'message_bot', input: {} } : 'Done.',

@@ -55,17 +55,20 @@ export async function startScriptedHost(
       requests.push(request)
       const answer = await model(request)
       const isText = typeof answer === 'string'
-      yield isText
-        ? { type: 'block-start', index: 0, kind: 'text' }
-        : { type: 'block-start', index: 0, kind: 'tool-call', id: 'call', name: answer.name }
-      yield { type: 'delta', index: 0, text: isText ? answer : JSON.stringify(answer.input) }
+      if (answer) {
+        yield isText
+          ? { type: 'block-start', index: 0, kind: 'text' }
+          : { type: 'block-start', index: 0, kind: 'tool-call', id: 'call', name: answer.name }
+        yield { type: 'delta', index: 0, text: isText ? answer : JSON.stringify(answer.input) }
+      }
       yield { type: 'finish', kind: isText ? 'stop' : 'tool-calls' }
     },
   } as never)
   ctx.provide('settings', settings as never)
   const notices: string[] = []
   const showNotification = ({ title }: { title: string }) => void notices.push(title)
-  ctx.provide('desktopRuntime', { locale: 'en', showNotification } as never)
+  const browsers = { agentBrowser: { list: () => [] }, tabwright: { closeOwner: () => undefined } }
+  ctx.provide('desktopRuntime', { locale: 'en', showNotification, ...browsers } as never)
   for (const plugin of [persistence, sessions, workspaces, tools, agents]) await ctx.plugin(plugin as Plugin)
   mkdirSync(path.join(folder, 'work'), { recursive: true })
   const workspace = await ctx.workspaceRegistry.create(path.join(folder, 'work'))
