@@ -97,6 +97,24 @@ export class DesktopAutomationService {
     return { definition, nextRuns, duplicateId: this.#duplicateOf(definition)?.id ?? null }
   }
 
+  /** Fails when there is a task already that does the same in the same place at the same times. */
+  assertNew(draft: AutomationDraft): void {
+    if (!this.#duplicateOf(canonical(draft))) return
+    throw new Error(
+      'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true',
+    )
+  }
+
+  /** Fails when the task is gone, or isn't any more as the caller has seen it. */
+  find(id: string, expectedRevision?: number): AutomationDefinition {
+    const task = this.#store.find(id)
+    if (!task) throw new Error('automation not found')
+    if (expectedRevision === undefined || expectedRevision === task.revision) return task
+    throw new Error(
+      'automation changed since it was reviewed; call automation_list and ask the user to confirm the updated preview again',
+    )
+  }
+
   /** With `templateTaskId` a task is made once and never again, also when it was deleted. */
   async create(
     draft: unknown,
@@ -107,11 +125,7 @@ export class DesktopAutomationService {
       this.#assertTargetExists(definition)
       const seeded = this.list(true).find(({ id }) => id === templateTaskId)
       if (seeded) return seeded
-      if (!allowDuplicate && this.#duplicateOf(definition)) {
-        throw new Error(
-          'matching automation already exists; ask whether to overwrite it with automation_update or create another with allowDuplicate:true',
-        )
-      }
+      if (!allowDuplicate) this.assertNew(definition)
       const task: AutomationDefinition = {
         ...definition,
         id: templateTaskId ?? `auto_${randomUUID()}`,
@@ -126,15 +140,9 @@ export class DesktopAutomationService {
     })
   }
 
-  /** Fails when the task isn't the one that the caller has seen. */
   update(id: string, patch: Partial<AutomationDraft>, expectedRevision?: number): Promise<AutomationDefinition> {
     return this.#store.write(async () => {
-      const task = this.#find(id)
-      if (expectedRevision !== undefined && expectedRevision !== task.revision) {
-        throw new Error(
-          'automation changed since it was reviewed; call automation_list and ask the user to confirm the updated preview again',
-        )
-      }
+      const task = this.find(id, expectedRevision)
       if (!isRecord(patch)) throw new Error('invalid automation payload')
       const { target, schedule } = task
       const definition = canonical({
@@ -162,7 +170,7 @@ export class DesktopAutomationService {
   archive(id: string, missingOk = false): Promise<void> {
     return this.#store.write(async () => {
       if (missingOk && !this.#store.find(id)) return
-      await this.#store.replace(archived(this.#find(id)))
+      await this.#store.replace(archived(this.find(id)))
     })
   }
 
@@ -200,7 +208,7 @@ export class DesktopAutomationService {
     admission?.check()
     const underWay = this.#runner.current(id)
     if (underWay) return underWay
-    const task = this.#find(id)
+    const task = this.find(id)
     const claimed = await this.#claim(task, false)
     return claimed?.execution ?? this.#runner.execute(task, { admission })
   }
@@ -264,12 +272,6 @@ export class DesktopAutomationService {
     this.#stopGate?.()
     this.#scheduler?.dispose()
     await this.#store.close()
-  }
-
-  #find(id: string): AutomationDefinition {
-    const task = this.#store.find(id)
-    if (!task) throw new Error('automation not found')
-    return task
   }
 
   #duplicateOf(draft: AutomationDraft): AutomationDefinition | undefined {

@@ -13,16 +13,17 @@ import { CONFIRMED, DESCRIPTIONS, DRAFT, EXISTING_TASK } from './tool-texts.ts'
 
 type Automations = Pick<
   DesktopAutomationService,
-  'pluginTargets' | 'list' | 'executionState' | 'preview' | 'create' | 'update' | 'archive'
+  'pluginTargets' | 'list' | 'find' | 'executionState' | 'preview' | 'assertNew' | 'create' | 'update' | 'archive'
 >
 
 /**
  * With these an agent plans tasks while it talks with the user: it looks at what there is, shows a preview, and writes
- * only what the user has confirmed. The model says that he has, so he is asked once more. Every answer is a JSON text.
+ * only what the user has confirmed. The model says that he has, so he is asked once more. What would be refused is
+ * refused before that: it could become right meanwhile, and nobody would have been asked. Every answer is a JSON text.
  */
 export function automationTools(ctx: Context, automations: Automations): Tool[] {
   const card = (title: string) => () => ({ title, kind: 'other' as const })
-  const find = ({ id }: { id: string }) => automations.list().find((task) => task.id === id)
+  const saved = ({ id }: { id: string }) => automations.list().find((task) => task.id === id)
   return [
     defineTool({
       name: 'automation_targets',
@@ -76,8 +77,8 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
       presentCall: card('Create task'),
       permission({ draft, confirmed, allowDuplicate }) {
         const checked = draftToCreate(draft, confirmed)
-        const isRefused = !allowDuplicate && automations.preview(checked).duplicateId !== null
-        return isRefused ? undefined : permissionToPlan(ctx, automations, checked)
+        if (!allowDuplicate) automations.assertNew(checked)
+        return permissionToPlan(ctx, automations, checked)
       },
       execute: async ({ draft, confirmed, allowDuplicate }) =>
         JSON.stringify(await automations.create(draftToCreate(draft, confirmed), { allowDuplicate })),
@@ -94,14 +95,12 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
       allows: talksWithUser,
       presentCall: card('Change task'),
       permission(input) {
-        const saved = find(input)
-        const checked = draftToUpdate(input, saved)
-        return saved?.revision === input.expectedRevision
-          ? permissionToPlan(ctx, automations, checked, saved)
-          : undefined
+        const checked = draftToUpdate(input, saved(input))
+        const task = automations.find(input.id, input.expectedRevision)
+        return permissionToPlan(ctx, automations, checked, task)
       },
       async execute(input) {
-        const checked = draftToUpdate(input, find(input))
+        const checked = draftToUpdate(input, saved(input))
         return JSON.stringify(await automations.update(input.id, checked, input.expectedRevision))
       },
     }),
@@ -113,13 +112,13 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
       allows: talksWithUser,
       presentCall: card('Delete task'),
       permission(input) {
-        const saved = find(input)
-        assertDeletable(input, saved)
-        return saved && permissionToDelete(saved)
+        assertDeletable(input)
+        return permissionToDelete(automations.find(input.id, input.expectedRevision))
       },
       async execute(input) {
-        assertDeletable(input, find(input))
-        await automations.archive(input.id)
+        assertDeletable(input)
+        const { id } = automations.find(input.id, input.expectedRevision)
+        await automations.archive(id)
         return JSON.stringify({ ok: true })
       },
     }),
@@ -165,14 +164,11 @@ function draftToUpdate({ expectedRevision, draft, confirmed }: Change, saved?: A
   return draft
 }
 
-function assertDeletable({ expectedRevision, confirmed }: Omit<Change, 'draft'>, saved?: AutomationDefinition): void {
+function assertDeletable({ expectedRevision, confirmed }: Omit<Change, 'draft'>): void {
   if (confirmed !== true) {
     throw new Error('Ask the user to confirm deleting the selected task before calling automation_archive.')
   }
   assertRevision(expectedRevision)
-  if (saved && saved.revision !== expectedRevision) {
-    throw new Error('automation changed since it was reviewed; call automation_list and ask the user again')
-  }
 }
 
 /** Nobody confirms anything to a subagent. */
