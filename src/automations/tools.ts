@@ -24,7 +24,7 @@ type Automations = Pick<
 export function automationTools(ctx: Context, automations: Automations): Tool[] {
   const card = (title: string) => () => ({ title, kind: 'other' as const })
   const saved = ({ id }: { id: string }) => automations.list().find((task) => task.id === id)
-  return [
+  const tools: Tool[] = [
     defineTool({
       name: 'automation_targets',
       description: DESCRIPTIONS.targets,
@@ -123,6 +123,15 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
       },
     }),
   ]
+  const isOfUse = () => automations.executionState().status !== 'login-required' || canSignIn(ctx)
+  return tools.map((tool) => ({ ...tool, allows: (agent) => isOfUse() && tool.allows?.(agent) !== false }))
+}
+
+/** Tasks run only for somebody who is signed in. Where nobody can be, every task would be an empty promise. */
+function canSignIn(ctx: Context): boolean {
+  const address = ctx.get('velquarinProvider')?.siteBaseUrl
+  // No network has such names: they stand for services that there are not.
+  return address !== undefined && !new URL(address).hostname.endsWith('.invalid')
 }
 
 /** Each refusal tells the model what to do first. They come before the user is asked. */
