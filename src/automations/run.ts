@@ -205,7 +205,8 @@ export class AutomationRunner {
 
   /**
    * A run leaves its pages to its user until the next one: nobody would ever close those of all runs. He keeps a page
-   * that he has taken over, and all of them where he has gone on in the conversation.
+   * that he has taken over, and all of them where he has gone on in the conversation. Tabs in a browser of his own stay
+   * as well: there nobody can tell whether he works in one.
    */
   #closePagesOf(conversation: string): void {
     const runtime = this.#ctx.get('desktopRuntime')
@@ -215,10 +216,9 @@ export class AutomationRunner {
     const speakers = session.events.flatMap(({ type, data }) => (type === 'user/message' ? data.source.kind : []))
     // The first one is the task.
     if (speakers.lastIndexOf('user') > 0) return
-    const { agentBrowser, tabwright } = runtime
+    const { agentBrowser } = runtime
     for (const { sessionId, ownerSessionId, owner } of agentBrowser.list())
       if (ownerSessionId === conversation && owner === 'agent') agentBrowser.closeNow(sessionId, conversation)
-    tabwright.closeOwner(conversation)
   }
 
   #guardOf({ id }: AutomationRun) {

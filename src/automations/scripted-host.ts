@@ -67,8 +67,8 @@ export async function startScriptedHost(
   ctx.provide('settings', settings as never)
   const notices: string[] = []
   const showNotification = ({ title }: { title: string }) => void notices.push(title)
-  const browsers = { agentBrowser: { list: () => [] }, tabwright: { closeOwner: () => undefined } }
-  ctx.provide('desktopRuntime', { locale: 'en', showNotification, ...browsers } as never)
+  const agentBrowser = { list: () => [] }
+  ctx.provide('desktopRuntime', { locale: 'en', showNotification, agentBrowser } as never)
   for (const plugin of [persistence, sessions, workspaces, tools, agents]) await ctx.plugin(plugin as Plugin)
   mkdirSync(path.join(folder, 'work'), { recursive: true })
   const workspace = await ctx.workspaceRegistry.create(path.join(folder, 'work'))
