@@ -1,7 +1,7 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import type { ApprovalRequest } from '@kestrove-ai/kvr-approval'
 import type { ApprovalDecision } from '@kestrove-ai/kvr-session'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { MODEL, startTestHost, testDraft, testHome } from './test-host.ts'
 
 const CATALOG = {
@@ -95,17 +95,12 @@ test('what would be refused now is refused, though it becomes right while a slow
 })
 
 test('where nobody can sign in, agents have no tools for tasks that would never run', async () => {
-  const { ctx, agent, automations } = await startAgent()
-  const provider = { siteBaseUrl: 'https://velquarin.invalid' }
+  const { ctx, agent } = await startAgent()
+  const provider = { hasAccounts: false }
   ctx.provide('velquarinProvider', provider as never)
   const offered = () => ctx.tools.describe(agent).filter(({ name }) => name.startsWith('automation_')).length
-  const state = vi.spyOn(automations, 'executionState')
-  const seen = (['ready', 'login-required'] as const).map((status) => {
-    state.mockReturnValue({ status, revision: '' })
-    return offered()
-  })
-  expect(seen).toEqual([7, 0])
-  provider.siteBaseUrl = 'https://maker.test'
+  expect(offered()).toBe(0)
+  provider.hasAccounts = true
   expect(offered()).toBe(7)
 })
 

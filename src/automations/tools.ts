@@ -123,15 +123,9 @@ export function automationTools(ctx: Context, automations: Automations): Tool[] 
       },
     }),
   ]
-  const isOfUse = () => automations.executionState().status !== 'login-required' || canSignIn(ctx)
-  return tools.map((tool) => ({ ...tool, allows: (agent) => isOfUse() && tool.allows?.(agent) !== false }))
-}
-
-/** Tasks run only for somebody who is signed in. Where nobody can be, every task would be an empty promise. */
-function canSignIn(ctx: Context): boolean {
-  const address = ctx.get('velquarinProvider')?.siteBaseUrl
-  // No network has such names: they stand for services that there are not.
-  return address !== undefined && !new URL(address).hostname.endsWith('.invalid')
+  // Tasks run only for somebody who is signed in. Where nobody can be, each would be an empty promise.
+  const areOfUse = () => ctx.get('velquarinProvider')?.hasAccounts !== false
+  return tools.map((tool) => ({ ...tool, allows: (agent) => areOfUse() && tool.allows?.(agent) !== false }))
 }
 
 /** Each refusal tells the model what to do first. They come before the user is asked. */

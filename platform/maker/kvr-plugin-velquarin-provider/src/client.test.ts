@@ -86,7 +86,8 @@ test('the page signs in, hears what happens elsewhere, and keeps its snapshot un
 
 test('without a service the page has no sign-in, and an identity of the environment can’t be changed there', async () => {
   vi.stubEnv('VELQUARIN_BASE_URL', '')
-  expect((await openPage()).auth).toBeUndefined()
+  const { host, auth: none } = await openPage()
+  expect([host.velquarinProvider.hasAccounts, none]).toEqual([false, undefined])
   vi.unstubAllGlobals()
   vi.stubEnv('VELQUARIN_ACCOUNT_ID', 'me')
   vi.stubEnv('VELQUARIN_GATEWAY_API_KEY', 'key')

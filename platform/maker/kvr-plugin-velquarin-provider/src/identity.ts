@@ -3,6 +3,8 @@ import type { RequestObservation } from './request-observations.ts'
 /** The service `velquarinProvider`: who uses the application. */
 export interface VelquarinProvider {
   auth: VelquarinAuth
+  /** Whether anybody can be signed in here. Missing means yes. */
+  readonly hasAccounts?: boolean
   /** The address of the maker's services. */
   readonly siteBaseUrl: string
   /** Hears every change of the sign-in's state. */

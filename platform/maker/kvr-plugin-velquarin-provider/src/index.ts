@@ -35,16 +35,18 @@ export const name = 'velquarin-provider'
 export function apply(ctx: Context): void {
   const identity = environmentIdentity(ctx)
   const hasService = Boolean(process.env.VELQUARIN_BASE_URL?.trim())
+  const hasAccounts = identity !== undefined || hasService
   const auth = identity || !hasService ? fixedSignIn(identity) : signInToService(ctx)
   ctx.provide('velquarinProvider', {
     auth,
+    hasAccounts,
     siteBaseUrl: resolveVelquarinBaseUrl(),
     subscribeAuthChanges: (listener) => auth.subscribe(listener),
     subscribeRequestObservations: (listener) => ctx.on('llm/request', (trace) => listener(observationOf(trace))),
     ...modelCatalog(ctx),
     ...gitCredentials(ctx),
   })
-  if (identity || hasService) {
+  if (hasAccounts) {
     serveSignIn(ctx, auth)
     serveSignInAssets(ctx)
     serveAccountSecurity(ctx, auth)
