@@ -198,6 +198,32 @@ test('a narrow window has room for the panel alone', async () => {
   await expect.poll(logos).toEqual([180])
 })
 
+test('each refusal is said, also in the words of the last one and after a look at another way', async () => {
+  const { answer, request } = show()
+  const refusal = { ...signedOut, warning: '账号或密码错误' }
+  const alert = page.getByRole('alert')
+  answer(refusal)
+  await button('立即登录').click()
+  await expect.element(alert).toHaveTextContent(refusal.warning)
+  for (const look of [false, true, true]) {
+    if (look) {
+      await page.getByRole('tab', { name: '验证码登录' }).click()
+      await page.getByRole('tab', { name: '密码登录' }).click()
+    }
+    const answered = Promise.withResolvers<VelquarinAuthSnapshot>()
+    request.mockReturnValueOnce(answered.promise)
+    await button('立即登录').click()
+    // Screen readers say it again only when it was gone.
+    await expect.element(alert).not.toBeInTheDocument()
+    answered.resolve(refusal)
+    await expect.element(alert).toHaveTextContent(refusal.warning)
+  }
+  request.mockRejectedValueOnce(new Error('no answer'))
+  await button('立即登录').click()
+  await expect.element(button('立即登录')).toBeEnabled()
+  await expect.element(alert).not.toBeInTheDocument()
+})
+
 test('the ways to sign in are one stop, and what went wrong with one is not said of the next', async () => {
   const { answer, asked } = show()
   const tab = (name: string) => page.getByRole('tab', { name })

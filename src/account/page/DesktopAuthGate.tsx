@@ -41,9 +41,12 @@ export function applyDesktopAuthGate(ctx: PageContext): void {
 
 /** Shows what the sign-in needs next, over everything else, and nothing once it needs nothing. */
 export function DesktopAuthGate({ authClient }: { authClient: VelquarinAuthClient }) {
-  const { auth, request } = useAuth(authClient)
+  const { auth: current, request } = useAuth(authClient)
   const [form, setForm] = useState(EMPTY_SIGN_IN)
   const [busy, setBusy] = useState(false)
+  /** Its warning is past: the user tries again, or turns to another way to sign in. */
+  const [past, setPast] = useState<VelquarinAuthSnapshot>()
+  const auth = current === past ? { ...current, warning: undefined } : current
   const [notice, setNotice] = useState('')
   const isRunning = useRef(false)
   const isRequired = requiresAuthenticationGate(auth)
@@ -61,8 +64,11 @@ export function DesktopAuthGate({ authClient }: { authClient: VelquarinAuthClien
     if (isRunning.current) return undefined
     isRunning.current = true
     setBusy(true)
+    setPast(current)
     try {
       const next = await request(action)
+      // Whoever is refused in the same words gets the same snapshot.
+      setPast(undefined)
       if (next.status === 'authenticated' || next.status === 'onboarding') {
         setForm((before) => ({ ...before, password: '', code: '', recoveringPassword: false }))
       }
@@ -136,7 +142,10 @@ export function DesktopAuthGate({ authClient }: { authClient: VelquarinAuthClien
               authClient={authClient}
               busy={busy}
               form={form}
-              onChange={(change) => setForm((before) => ({ ...before, ...change }))}
+              onChange={(change) => {
+                if (change.mode && change.mode !== form.mode) setPast(current)
+                setForm((before) => ({ ...before, ...change }))
+              }}
               onRequest={send}
             />
           )}

@@ -2,7 +2,7 @@ import { giveLetters } from '@kestrove-ai/kvr-client-ui-primitives'
 import type { VelquarinAuthClient, VelquarinAuthSnapshot } from 'kvr-plugin-velquarin-provider/client'
 import { VELQUARIN_PUBLIC_SITE } from 'kvr-plugin-velquarin-provider/contracts'
 import type { FormEvent, KeyboardEvent } from 'react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef } from 'react'
 import { DesktopWechatLogin } from './later-views.tsx'
 import { Field, LoginIcon, type LoginIconName } from './login-field.tsx'
 import { numberField } from './plain-number.ts'
@@ -40,13 +40,8 @@ const METHODS: { mode: SignInForm['mode']; icon: LoginIconName; label: string }[
 const PANEL_ID = 'kvr-vlq-login-panel'
 const tabId = (mode: SignInForm['mode']) => `kvr-vlq-login-tab-${mode}`
 
-export function SignInMethods(given: Props) {
-  const { authClient, busy, form, onChange } = given
-  // What went wrong with one way says nothing about the next.
-  const [left, setLeft] = useState({ mode: form.mode, auth: undefined as VelquarinAuthSnapshot | undefined })
-  if (left.mode !== form.mode) setLeft({ mode: form.mode, auth: given.auth })
-  const auth = given.auth === left.auth ? { ...given.auth, warning: undefined } : given.auth
-  const props = { ...given, auth }
+export function SignInMethods(props: Props) {
+  const { auth, authClient, busy, form, onChange } = props
   const choose = (mode: SignInForm['mode']) => onChange({ mode, recoveringPassword: false })
   const moveByKey = (event: KeyboardEvent<HTMLElement>) => {
     const at = METHODS.findIndex(({ mode }) => mode === form.mode)
