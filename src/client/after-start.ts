@@ -3,9 +3,11 @@ import type { PageContext } from '@kestrove-ai/kvr-client'
 /** The page asks the main process for what the user doesn't see at first only when it has time for it. */
 const LATEST_MS = 1000
 
-/** Settles when the page has started, well or not, and nothing else is to be done. */
+/** Settles when the page has started, well or not, or is long about it, and nothing else is to be done. */
 export async function afterStart({ loader }: Pick<PageContext, 'loader'>): Promise<void> {
-  await loader.await().catch(() => undefined)
+  // An added plugin may take as long as it likes. Whoever begins a conversation meanwhile needs an answer.
+  const late = new Promise((resolve) => setTimeout(resolve, LATEST_MS))
+  await Promise.race([loader.await(), late]).catch(() => undefined)
   await new Promise((resolve) => requestIdleCallback(resolve, { timeout: LATEST_MS }))
 }
 
