@@ -90,6 +90,7 @@ export class ChildView implements View {
       this.#format = 'png'
       this.page.signIn.arrived()
       this.#askToSignIn()
+      if (this.#shown) void this.#owner?.page.callWorld(LAYER, 'name', this.id, this.page.title)
       // The first site takes something of its window's height for itself.
       this.#resize()
     })

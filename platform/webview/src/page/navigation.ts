@@ -39,6 +39,8 @@ export function watchNavigation(page: DesktopPage, session: ProtocolSession, roo
   })
   session.on('Page.frameNavigated', async ({ frame }) => {
     if (!frames.navigated(frame).isMain) return
+    // Its own is known once the document has been read.
+    page.title = ''
     page.departure.isUnderWay = false
     page.departure.permission = undefined
     await page.history.read()

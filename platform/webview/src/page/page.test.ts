@@ -44,14 +44,16 @@ const DOCUMENTS: Record<string, string> = {
     }</script>`,
   '/next': 'next',
   '/slow': '<img src="/never">',
+  '/endless': '<title>Endless</title>',
 }
 
 beforeAll(async () => {
   server = createServer((request, response) => {
     const text = DOCUMENTS[request.url!]?.replace('PORT', String((server.address() as AddressInfo).port))
     response.writeHead(text === undefined ? 404 : 200, { 'content-type': 'text/html' })
+    if (request.url === '/endless') response.write(text)
     // An answer that never comes, for loads that something overtakes.
-    if (request.url !== '/never') response.end(text)
+    else if (request.url !== '/never') response.end(text)
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -73,6 +75,15 @@ afterAll(async () => {
 function next<Name extends keyof PageEvents>(event: Name): Promise<PageEvents[Name]> {
   return new Promise((resolve) => page.once(event, resolve))
 }
+
+test('a page that is still loading no longer has the title of the one before', async () => {
+  await page.load(`${origin}/`)
+  await vi.waitFor(() => expect(page.title).toBe('Home'), patience)
+  const arrived = next('navigated')
+  void page.load(`${origin}/endless`).catch(() => undefined)
+  await arrived
+  expect(page.title).toBe('')
+})
 
 test('a page can fill its history with long addresses only now and then', async () => {
   await page.load(`${origin}/`)
