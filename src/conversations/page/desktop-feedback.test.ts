@@ -1,6 +1,8 @@
+import type { PageContext } from '@kestrove-ai/kvr-client'
 import type { Remote } from '@kestrove-ai/kvr-client-connection/client'
-import { expect, test } from 'vitest'
-import { desktopFeedbackRemote } from './desktop-feedback.ts'
+import { Context } from '@kestrove-ai/ravlin'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { applyDesktopFeedback, desktopFeedbackRemote } from './desktop-feedback.ts'
 
 const STORED = { ok: true, value: { ok: true, value: {} } }
 const NOT_UPLOADED = { ok: false, error: { code: 'gateway/internal', message: '反馈提交失败，请重试' } }
@@ -71,4 +73,19 @@ test('feedback on a conversation that the host has lost counts, as the maker has
   const { remote } = page(accept, gone)
   expect(await remote.sessionFeedback.record({ sessionId: 's' })).toMatchObject({ ok: true, value: { ok: true } })
   expect(await remote.messageFeedback.put(rating)).toBe(gone)
+})
+
+test('nobody is asked to judge answers where they could not sign in to send it', async () => {
+  const root = new Context('page')
+  onTestFinished(() => root.fiber.dispose())
+  const places: string[] = []
+  root.provide('slots', { inject: (place: string) => void places.push(place) })
+  root.provide('locale', { register: () => undefined })
+  root.provide('remote', { sessionFeedback: {}, messageFeedback: {} })
+  for (const name of ['sessionFeedback', 'messageFeedback']) root.provide(`remote.${name}`, {})
+  applyDesktopFeedback(root as unknown as PageContext)
+  await root.fiber.await()
+  expect(places).toEqual([])
+  root.provide('velquarinAuth', { getSnapshot: () => ({ status: 'signed-out' }) })
+  await vi.waitFor(() => expect(places).toContain('conversation.chat.assistant-actions'))
 })

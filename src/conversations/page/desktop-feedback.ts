@@ -8,15 +8,15 @@ import { SESSION_FEEDBACK_PATH } from '../session-feedback-contract.ts'
 /** Longer than the main process gives itself to pack and send the log. */
 const UPLOAD_TIMEOUT_MS = 125_000
 
-/** Lets the user judge answers. What they say reaches the maker first, and is remembered by the host only then. */
+/**
+ * Lets the user judge answers. What they say reaches the maker first, and is remembered by the host only then. Where
+ * nobody can sign in there is no way to the maker, and nobody is asked.
+ */
 export function applyDesktopFeedback(ctx: PageContext): void {
-  const obstacle = () => (ctx.get('velquarinAuth')?.getSnapshot().tenant ? undefined : NO_ACCOUNT.error.code)
-  ctx.inject(['remote.sessionFeedback', 'remote.messageFeedback'], (scope) =>
-    messageFeedbackPackage.apply(
-      scope.extend({ remote: desktopFeedbackRemote(scope.remote) }) as PageContext,
-      obstacle,
-    ),
-  )
+  ctx.inject(['remote.sessionFeedback', 'remote.messageFeedback', 'velquarinAuth'], (scope) => {
+    const obstacle = () => (scope.velquarinAuth.getSnapshot().tenant ? undefined : NO_ACCOUNT.error.code)
+    messageFeedbackPackage.apply(scope.extend({ remote: desktopFeedbackRemote(scope.remote) }) as PageContext, obstacle)
+  })
 }
 
 type Request = (path: string, options: RequestInit) => Promise<Pick<Response, 'ok' | 'status' | 'json'>>
