@@ -31,6 +31,7 @@ const en = {
   'part.skills': 'Skills',
   'part.tasks': 'Tasks that run by themselves',
   'part.notes': 'Tasks that need a time from you',
+  tasksNeedAccount: 'Its tasks run only with an account.',
 }
 
 export type Texts = typeof en
@@ -64,6 +65,7 @@ export const botsTexts: Record<Language, Texts> = {
     'part.skills': '技能',
     'part.tasks': '会自动运行的任务',
     'part.notes': '时间需要由你安排的任务',
+    tasksNeedAccount: '任务需要账号才会运行。',
   },
   en,
   ja: {
@@ -94,6 +96,7 @@ export const botsTexts: Record<Language, Texts> = {
     'part.skills': 'スキル',
     'part.tasks': '自動で実行されるタスク',
     'part.notes': '時刻の指定が必要なタスク',
+    tasksNeedAccount: 'タスクの実行にはアカウントが必要です。',
   },
   es: {
     ...scheduleTexts('es'),
@@ -123,6 +126,7 @@ export const botsTexts: Record<Language, Texts> = {
     'part.skills': 'Habilidades',
     'part.tasks': 'Tareas que se ejecutan solas',
     'part.notes': 'Tareas a las que debes dar una hora',
+    tasksNeedAccount: 'Sus tareas solo se ejecutan con una cuenta.',
   },
   fr: {
     ...scheduleTexts('fr'),
@@ -152,6 +156,7 @@ export const botsTexts: Record<Language, Texts> = {
     'part.skills': 'Compétences',
     'part.tasks': 'Tâches qui s’exécutent seules',
     'part.notes': 'Tâches dont vous devez fixer l’heure',
+    tasksNeedAccount: 'Ses tâches ne s’exécutent qu’avec un compte.',
   },
   de: {
     ...scheduleTexts('de'),
@@ -181,6 +186,7 @@ export const botsTexts: Record<Language, Texts> = {
     'part.skills': 'Fähigkeiten',
     'part.tasks': 'Aufgaben, die von selbst laufen',
     'part.notes': 'Aufgaben, denen Sie eine Zeit geben müssen',
+    tasksNeedAccount: 'Seine Aufgaben laufen nur mit einem Konto.',
   },
   ru: {
     ...scheduleTexts('ru'),
@@ -210,6 +216,7 @@ export const botsTexts: Record<Language, Texts> = {
     'part.skills': 'Навыки',
     'part.tasks': 'Задачи, которые выполняются сами',
     'part.notes': 'Задачи, для которых нужно выбрать время',
+    tasksNeedAccount: 'Его задачи выполняются только с учётной записью.',
   },
   pt: {
     ...scheduleTexts('pt'),
@@ -239,6 +246,7 @@ export const botsTexts: Record<Language, Texts> = {
     'part.skills': 'Habilidades',
     'part.tasks': 'Tarefas que se executam sozinhas',
     'part.notes': 'Tarefas que precisam de um horário seu',
+    tasksNeedAccount: 'Suas tarefas só são executadas com uma conta.',
   },
 }
 
