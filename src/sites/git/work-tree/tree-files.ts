@@ -94,22 +94,32 @@ interface Placing {
   mayChange?: (change: Change) => Promise<boolean>
 }
 
-/** Removes what `to` lacks, and moves the rest to its place. */
+/**
+ * Removes what `to` lacks, and moves the rest to its place. What comes anew never takes the place of a file that is there: that
+ * one is the user's. And nothing is changed behind a link, which may lead anywhere.
+ */
 export async function putInPlace({ root, unpacked, changes, mayChange }: Placing): Promise<void> {
-  const putEach = async (isInTo: boolean, put: (file: string) => Promise<void>) => {
+  const putEach = async (isInTo: boolean, put: (change: Change) => Promise<void>) => {
     const wanted = changes.filter((change) => change.isInTo === isInTo)
     await forEachFile(wanted, async (change) => {
+      const { file } = change
       if (mayChange && !(await mayChange(change))) return
-      await put(change.file).catch((error) => {
-        if (HELD.includes(error.code)) refuse(fileHeld(change.file))
-        if (OCCUPIED.includes(error.code)) refuse(filesInTheWay([change.file]))
+      // The disk may have taken its name for that of another one, be it of a link, when they were unpacked.
+      if (isInTo && (await occupiedPlace(unpacked, file)) !== file) return
+      const found = await occupiedPlace(root, file)
+      if (found && found !== file) refuse(filesInTheWay([found]))
+      await put(change).catch((error) => {
+        if (HELD.includes(error.code)) refuse(fileHeld(file))
+        if (OCCUPIED.includes(error.code)) refuse(filesInTheWay([file]))
         throw error
       })
     })
   }
   // A folder may take the place of a file, and a name that differs only in its case that of another.
-  await putEach(false, (file) => remove(root, file))
-  await putEach(true, (file) => place(path.join(unpacked, file), path.join(root, file)))
+  await putEach(false, ({ file }) => remove(root, file))
+  await putEach(true, ({ file, isInFrom }) =>
+    place(path.join(unpacked, file), path.join(root, file), { mayReplace: isInFrom }),
+  )
   await forEachFile(new Set(changes.flatMap(({ file }) => ['', ...foldersOf(file)])), async (name) => {
     const folder = path.join(root, name)
     // A link may have taken its place.
@@ -134,10 +144,12 @@ async function remove(root: string, file: string): Promise<void> {
   for (const folder of [...foldersOf(file), file].reverse()) await rmdir(path.join(root, folder)).catch(() => undefined)
 }
 
-async function place(from: string, to: string): Promise<void> {
+async function place(from: string, to: string, { mayReplace }: { mayReplace: boolean }): Promise<void> {
   await mkdir(path.dirname(to), { recursive: true })
   // That of a submodule, which Git leaves empty.
   if ((await statsOf(from))?.isDirectory()) return void (await mkdir(to, { recursive: true }))
+  const found = mayReplace ? undefined : await statsOf(to)
+  if (found && !found.isDirectory()) return
   await moveOver(from, to).catch(async (failure) => {
     // Else the disk takes its name for that of another one, which is in place.
     if (await isPresent(from)) throw failure
