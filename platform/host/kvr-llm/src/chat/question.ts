@@ -9,9 +9,15 @@ export function questionIn(messages: readonly LlmMessage[]): UserMessage | undef
 
 /** How many messages come before the work on the question. All that was asked in them has had its answer. */
 export function settledIn(messages: readonly LlmMessage[]): number {
-  const before = messages.slice(0, messages.indexOf(questionIn(messages)!))
-  // Whoever calls tools has not finished.
-  const isAnswer = ({ role, content }: LlmMessage) =>
-    role === 'assistant' && !content.some(({ type }) => type === 'tool-call')
-  return before.findLastIndex(isAnswer) + 1
+  return messages.slice(0, messages.indexOf(questionIn(messages)!)).findLastIndex(isAnswer) + 1
+}
+
+/** Whether it is said to somebody, and no work: calls, their results and what tools add. */
+export function isSaid(message: LlmMessage): boolean {
+  return message.role === 'user' ? message.source.kind !== 'tool-context' : isAnswer(message)
+}
+
+/** Whoever calls tools has not finished. */
+function isAnswer({ role, content }: LlmMessage): boolean {
+  return role === 'assistant' && !content.some(({ type }) => type === 'tool-call')
 }

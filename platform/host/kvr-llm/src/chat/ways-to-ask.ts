@@ -72,8 +72,7 @@ function otherWays(base: Way, { status, text }: Refusal, request: LlmRequest): W
   // One request can break a limit for each minute, and gateways wait for no long reading.
   const isLong = [413, 429, 504, 524].includes(status) || isAboutLength(words)
   const earlier = questionsBefore(request)
-  // A question that was refused comes again with each later one.
-  const shorter: Partial<Way>[] = [{ without: [...base.without, ...earlier.unanswered] }]
+  const shorter: Partial<Way>[] = []
   for (let room = sizeOf(shownOf(request, base)) * LESS; room > SHORT * LESS; room *= LESS) shorter.push({ room })
   const latest = (count: number) => new Map([...base.images].slice(0, count))
   const plain = plainForms(base.forms)
@@ -91,6 +90,8 @@ function otherWays(base: Way, { status, text }: Refusal, request: LlmRequest): W
     { images: latest(0) },
     { images: latest(0), forms: plain },
     { forms: { ...plain, tools: 'told' } },
+    // A question that was refused comes again with each later one.
+    { without: [...base.without, ...earlier.unanswered] },
     ...shorter,
     { without: earlier.all },
     { forms: { ...base.forms, tools: 'never' } },
