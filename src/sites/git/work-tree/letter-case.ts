@@ -32,7 +32,8 @@ export async function findFormerNames(root: string, run: RunGit): Promise<string
 export async function findClashes(run: RunGit, changed: readonly string[]): Promise<string[]> {
   const places = new Set(changed.map(folded))
   const names = pathsIn(await run(['ls-files', '-z'])).filter((name) => places.has(folded(name)))
-  return names.filter((name) => names.some((other) => other !== name && folded(other) === folded(name)))
+  const byPlace = Map.groupBy(names, folded).values()
+  return byPlace.flatMap((same) => (same.length > 1 ? same : [])).toArray()
 }
 
 /** The same for all names that such a disk takes for one. */
