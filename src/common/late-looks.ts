@@ -1,3 +1,4 @@
+import { realpath } from 'node:fs/promises'
 import { withinTime } from './within-time.ts'
 
 /**
@@ -5,6 +6,9 @@ import { withinTime } from './within-time.ts'
  * the application. So whoever does not look at the drive first asks how many looks are late, and begins no third one there.
  */
 export const MOST_LATE = 2
+
+/** How long a question to the user, or the row of a site, waits for a drive that may be gone. */
+const LOOK_MS = 500
 
 const late = new Set<Promise<unknown>>()
 
@@ -20,4 +24,10 @@ export async function lookWithin<Found>(look: Promise<Found>, patienceMs: number
   late.add(look)
   look.then(end, end)
   return undefined
+}
+
+/** Where a path leads in the end, or nothing when nobody can tell soon. */
+export async function realpathSoon(file: string): Promise<string | undefined> {
+  if (late.size >= MOST_LATE) return undefined
+  return await lookWithin(realpath(file), LOOK_MS).catch(() => undefined)
 }

@@ -9,6 +9,7 @@ import { askForOwnPrograms } from './own-programs.ts'
 test('agents change what the next start loads after one yes for each folder, and all else as before', async () => {
   const work = testFolder({
     'data/profiles/desktop/package.json': {},
+    'data/profiles/damaged/package.json': '{',
     'data/profiles/games/package.json': { dependencies: { dice: 'link:../../../plugins/dice', gone: 'link:/gone' } },
     'plugins/dice/index.js': '',
   })

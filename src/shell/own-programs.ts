@@ -1,4 +1,3 @@
-import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { isWithin } from '@kestrove-ai/kvr-fs'
 import { resolveKvrHome } from '@kestrove-ai/kvr-home-paths'
@@ -7,14 +6,12 @@ import type { Context } from '@kestrove-ai/ravlin'
 import { app } from 'desktop-webview'
 import { z } from 'zod'
 import { KeptFile } from '../common/kept-file.ts'
-import { lateLooks, lookWithin, MOST_LATE } from '../common/late-looks.ts'
+import { realpathSoon } from '../common/late-looks.ts'
 import { packageRoot } from '../common/package-paths.ts'
 import { dependenciesOf } from '../profiles/packages/installed-packages.ts'
 import { listDesktopProfiles } from '../profiles/profile-manager.ts'
 
 const Folders = z.array(z.string())
-
-const LOOK_MS = 500
 
 /**
  * What the application loads at its next start runs without anybody being asked. So the user is asked before an agent
@@ -55,14 +52,14 @@ async function ownPrograms(): Promise<string[]> {
   const profiles = listDesktopProfiles(resolveKvrHome())
     .filter(({ exists, problem }) => exists && problem === undefined)
     .map(({ dir }) => dir)
-  // Plugins can be links to where their user works on them.
-  const packages = profiles.flatMap((dir) =>
-    Object.keys(dependenciesOf(dir)).map((name) => path.join(dir, 'node_modules', name)),
+  // Plugins can be links to where their user works on them. All others lie in the profile.
+  const linked = profiles.flatMap((dir) =>
+    Object.entries(dependenciesOf(dir))
+      .filter(([, source]) => String(source).startsWith('link:'))
+      .map(([name]) => path.join(dir, 'node_modules', name)),
   )
   const programs: string[] = []
-  for (const folder of [app.isPackaged ? path.dirname(app.resourcesPath) : packageRoot, ...profiles, ...packages]) {
-    const place = lateLooks() < MOST_LATE && (await lookWithin(realpath(folder), LOOK_MS).catch(() => undefined))
-    programs.push(place || folder)
-  }
+  for (const folder of [app.isPackaged ? path.dirname(app.resourcesPath) : packageRoot, ...profiles, ...linked])
+    programs.push((await realpathSoon(folder)) ?? folder)
   return programs
 }
