@@ -7,15 +7,16 @@ export interface Picture {
   data: Buffer
 }
 
-const PICTURE = /\.(?:png|jpe?g|webp|gif|avif|tiff?|heic|heif|bmp)$/i
+const PICTURE = /\.(?:png|jpe?g|jfif|webp|gif|avif|tiff?|heic|heif|bmp)$/i
 
 /** More than any camera makes. */
 const MAX_FILE_BYTES = 100 * 1024 * 1024
 
-/** As for pictures that people add to a message: several fit into one request, and a model sees as much. */
-const ROOMY_BYTES = 2 * 1024 * 1024
+/** Every later request of the conversation carries them again, and an agent may look at all of a folder. */
+const ROOMY_BYTES = 1024 * 1024
 const LONGEST_SMALL_SIDE = 6000
-const LONGEST_SIDE = 3000
+/** As for pages of documents. A model sees no more in larger ones. */
+const LONGEST_SIDE = 2048
 
 export function isPicture(file: string): boolean {
   return PICTURE.test(file)

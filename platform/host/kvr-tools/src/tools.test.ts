@@ -317,7 +317,7 @@ test('pictures are looked at, those of any camera too', async () => {
   const kinds = await Promise.all(saved.map((picture) => picture.metadata()))
   expect(kinds.map(({ format, width, height }) => [format, width, height])).toEqual([
     ['png', 40, 30],
-    ['jpeg', 3000, 188],
+    ['jpeg', 2048, 128],
     ['jpeg', 40, 30],
   ])
   writeFileSync(path.join(folder, 'broken.heic'), Buffer.from([1, 0, 2]))
