@@ -1,7 +1,4 @@
-import { readFile, stat } from 'node:fs/promises'
-import path from 'node:path'
-import { writeFileAtomic } from '@kestrove-ai/kvr-atomic-write'
-import { sharedGitDir } from '../shared-repository.ts'
+import { changeSharedText } from '../shared-repository.ts'
 import { refuse } from './refuse.ts'
 
 /** Whose commits they are on a computer where Git knows nobody, as is usual for a site's owner. */
@@ -18,13 +15,11 @@ export const INTO_ONE_PACK = ['-c', 'core.bigFileThreshold=1']
  * system for a while, and a loss of power could end the repository. Fails where its settings can't be written.
  */
 export async function haveGitSyncCommits(gitDir: string): Promise<void> {
-  const file = path.join(await sharedGitDir(gitDir), 'config')
-  // Names in there may be written in any encoding, and addresses with a password be for their owner only.
-  const text = await readFile(file, 'latin1')
-  if (!text || /^\s*fsync\b/im.test(text)) return
-  const { mode } = await stat(file)
-  const start = text.endsWith('\n') ? text : `${text}\n`
-  await writeFileAtomic(file, Buffer.from(`${start}[core]\n\tfsync = all\n`, 'latin1'), { mode: mode & 0o777 })
+  await changeSharedText(gitDir, 'config', (text) => {
+    if (!text || /^\s*fsync\b/im.test(text)) return text
+    const start = text.endsWith('\n') ? text : `${text}\n`
+    return `${start}[core]\n\tfsync = all\n`
+  })
 }
 
 /** What `config --null --list` says of a key: the last one counts. `bare` stands for a key that is named without a value. */
