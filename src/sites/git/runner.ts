@@ -178,7 +178,7 @@ async function trustedPlace(
 }
 
 /** They take the index before they do anything else. */
-const TAKE_INDEX = ['add', 'read-tree', 'reset', 'update-index', 'write-tree']
+const TAKE_INDEX = ['add', 'read-tree', 'reset', 'rm', 'update-index', 'write-tree']
 
 async function runOnceFree(command: GitCommand): Promise<string> {
   const { args, options } = command

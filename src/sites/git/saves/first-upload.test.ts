@@ -113,7 +113,9 @@ test('a project with a repository keeps its history, its branches and its remova
   const site = await testUpload({ '.gitignore': 'own\n' }, cloudFiles)
   const { root, git, cloud, upload, confirm, receipt } = site
   git('init', '--quiet', '--initial-branch=work')
-  const base = testCopy(root).commit({ 'index.html': 'first\n', 'page/one': 'mine\n', gone: 'mine\n' })
+  // Agents commit all that is there.
+  const added = { '.velquarin/attachments/1/prices.csv': 'mine\n' }
+  const base = testCopy(root).commit({ ...added, 'index.html': 'first\n', 'page/one': 'mine\n', gone: 'mine\n' })
   for (const key of ['core.autocrlf', 'core.safecrlf']) git('config', key, 'true')
   for (const key of ['i18n.commitEncoding', 'i18n.logOutputEncoding']) git('config', key, 'GB18030')
   rmSync(path.join(root, 'gone'))

@@ -15,6 +15,7 @@ import type { LocalSiteGitRunOptions } from '../runner.ts'
 import { readGitDir } from '../unfinished-operation.ts'
 import { findClashes, findFormerNames } from '../work-tree/letter-case.ts'
 import { snapshotHash } from '../work-tree/worktree-snapshot.ts'
+import { leaveOutAddedFiles } from './cloud-tree.ts'
 
 /** A linked site whose repository is changed, by somebody who may do so. */
 export interface SiteSaveSubject {
@@ -140,8 +141,7 @@ export class SiteSaveRepository {
     const clashes = isFolded(moment) ? await findClashes(run, names) : []
     if (clashes.length) refuse(clashOf(clashes))
     const formerNames = isFolded(moment) ? await findFormerNames(this.#root, run) : []
-    const unwanted = [...formerNames, ...(await this.#addedFiles())]
-    if (isClean && !unwanted.length) {
+    if (isClean && !formerNames.length && !(await this.#hasAddedFiles())) {
       const { headTree: tree } = moment
       return { ...moment, tree, stagedTree: tree, isPartlyStaged: false, isClean, indexFile: this.indexPath }
     }
@@ -154,17 +154,15 @@ export class SiteSaveRepository {
     // A split index would stay the half of something that Git removes one day.
     const settings = ['-c', `core.hooksPath=${this.folder.hooks}`, '-c', 'core.splitIndex=false']
     if (changes.length > MANY) settings.push(...INTO_ONE_PACK)
-    const onCopy = (...args: string[]) => run([...settings, ...args], { indexFile })
-    const stagedTree = commitId(await onCopy('write-tree'))
+    const onCopy = (args: string[], stdin?: string) => run([...settings, ...args], { indexFile, stdin })
+    const writeTree = async () => commitId(await onCopy(['write-tree']))
+    const stagedTree = await writeTree()
     if (formerNames.length) settings.push('-c', 'core.ignorecase=false')
-    await onCopy('add', '--all', '--', '.')
-    let tree = commitId(await onCopy('write-tree'))
-    const isPartlyStaged = stagedTree !== moment.headTree && stagedTree !== tree
-    if (unwanted.length) {
-      const stdin = listed(unwanted)
-      await run([...settings, 'update-index', '--force-remove', '-z', '--stdin'], { indexFile, stdin })
-      tree = commitId(await onCopy('write-tree'))
-    }
+    await onCopy(['add', '--all', '--', '.'])
+    const isPartlyStaged = stagedTree !== moment.headTree && stagedTree !== (await writeTree())
+    if (formerNames.length) await onCopy(['update-index', '--force-remove', '-z', '--stdin'], listed(formerNames))
+    await leaveOutAddedFiles(onCopy)
+    const tree = await writeTree()
     return { ...moment, tree, stagedTree, isPartlyStaged, isClean, indexFile }
   }
 
@@ -196,16 +194,17 @@ export class SiteSaveRepository {
     return { head: commitId(head), headTree: commitId(headTree), indexHash, config, hooks }
   }
 
-  /** Of which former versions have saved some. What Git knows, it goes on with, whatever it is to leave out. */
-  async #addedFiles(): Promise<string[]> {
-    if (!(await isPresent(path.join(this.#root, ADDED_FILES)))) return []
-    return pathsIn(await this.subject.run(['ls-files', '-z', '--', ADDED_FILES]))
+  /** Whether the index has something that people have added to messages, and that has to leave the cloud. */
+  async #hasAddedFiles(): Promise<boolean> {
+    if (!(await isPresent(path.join(this.#root, ADDED_FILES)))) return false
+    return (await this.subject.run(['ls-files', '-z', '--', ADDED_FILES])) !== ''
   }
 
-  /** Each as the long status describes it; a renamed file is two. */
+  /** Each as the long status describes it; a renamed file is two. What people add to messages is no change of the site. */
   async #changes(indexFile: string): Promise<string[]> {
     const all = ['--untracked-files=all', '--ignore-submodules=none', '--no-renames']
-    return pathsIn(await this.subject.run(['status', '--porcelain=v2', '-z', ...all], { indexFile }))
+    const ofSite = ['--', '.', `:(exclude)${ADDED_FILES}`]
+    return pathsIn(await this.subject.run(['status', '--porcelain=v2', '-z', ...all, ...ofSite], { indexFile }))
   }
 
   /** Refuses when a push would not lead to the site's own repository and branch. */

@@ -7,6 +7,7 @@ import { isPresent } from '../folder-identity.ts'
 import { copyTimes } from '../index-file.ts'
 import { foldersOf, listed, pathsIn } from '../listed-paths.ts'
 import { refuse } from '../refuse.ts'
+import { leaveOutAddedFiles } from './cloud-tree.ts'
 import type { CloudGit } from './upload-runner.ts'
 
 /** What a first upload commits. */
@@ -21,6 +22,7 @@ export async function newUploadTree({ run }: CloudGit, cloudHead: string | undef
   // An earlier attempt may have left files in the index that are gone from the project.
   await run(['read-tree', cloudHead ?? '--empty'])
   await run([...INTO_ONE_PACK, 'add', '--ignore-removal', '--', '.'])
+  await leaveOutAddedFiles(run)
   const bootstrapFiles = pathsIn(await run(['ls-files', '--deleted', '-z']))
   return { tree: (await run(['write-tree'])).trim(), bootstrapFiles }
 }
@@ -45,6 +47,7 @@ export async function adoptedUploadTree(
     const known = await listFiles()
     if (baseSha) known.push(...pathsIn(await run(['ls-tree', '-r', '-z', '--name-only', baseSha])))
     await onScratch([...INTO_ONE_PACK, 'add', '--all', '--', '.'])
+    await leaveOutAddedFiles(onScratch)
     known.push(...(await listFiles()))
 
     // Most disks of Windows and macOS have one place for "README" and "readme", and Git notes so for each repository.
