@@ -1,4 +1,8 @@
+import path from 'node:path'
 import { ADDED_FILES } from '../../own-files.ts'
+import { isPresent } from '../folder-identity.ts'
+import { pathsIn } from '../listed-paths.ts'
+import { refuse } from '../refuse.ts'
 
 // What holds for the tree of every save, and for that of a first upload.
 
@@ -9,3 +13,21 @@ import { ADDED_FILES } from '../../own-files.ts'
 export async function leaveOutAddedFiles(onIndex: (args: string[]) => Promise<string>): Promise<void> {
   await onIndex(['rm', '--cached', '-r', '--force', '--quiet', '--ignore-unmatch', '--', ADDED_FILES])
 }
+
+/**
+ * Refuses names that are no text, as archives of other systems leave them on Linux. Git takes them, but the other copies of
+ * the site get no changes until they are gone: so one that is in the cloud already counts, too.
+ */
+export async function assertNamesAreText(root: string, run: (args: string[]) => Promise<string>, tree: string) {
+  if (process.platform !== 'linux') return
+  const names = pathsIn(await run(['ls-tree', '-r', '-z', '--name-only', tree]))
+  const unreadable: string[] = []
+  for (const name of names.filter((name) => name.includes(NO_TEXT))) {
+    // Where that sign is part of the name itself, there is such a file.
+    if (!(await isPresent(path.join(root, name)))) unreadable.push(name)
+  }
+  if (unreadable.length) refuse(`这些文件的名称无法识别：${unreadable.join('、')}。请重命名后再保存。`)
+}
+
+/** Stands for whatever can't be read as text. */
+const NO_TEXT = '\u{fffd}'

@@ -144,6 +144,26 @@ test('of two pages whose names differ only in case, none takes the place of the 
   expect(cloud('show', 'main:index.html')).toBe(former)
 })
 
+test.runIf(process.platform === 'linux')('a name that no other copy could read has to change first', async () => {
+  const { root, git, commit, save, cloudHead } = await testSite()
+  const before = cloudHead()
+  // In GBK, as archives may have it.
+  const file = Buffer.concat([Buffer.from(`${root}/`), Buffer.from([0xb2, 0xe8])])
+  writeFileSync(file, 'tea')
+  const refusal = { message: expect.stringContaining('这些文件的名称无法识别：\u{fffd}\u{fffd}。') }
+  expect((await save()).result).toMatchObject(refusal)
+  // An agent may have committed it.
+  commit()
+  expect((await save()).result).toMatchObject(refusal)
+  expect(cloudHead()).toBe(before)
+  // Former versions have saved it, and the other copies wait for its new name.
+  git('push', '--quiet')
+  writeFiles(root, { 'index.html': 'mine\n' })
+  expect((await save()).result).toMatchObject(refusal)
+  renameSync(file, path.join(root, 'tea\u{fffd}'))
+  expect((await save()).result).toMatchObject({ unchanged: false })
+})
+
 test('many files become one that Git has to put on the disk', async () => {
   const { root, git, save, leftovers } = await testSite()
   writeFiles(root, Object.fromEntries(Array.from({ length: 150 }, (_, page) => [`pages/${page}.html`, `${page}\n`])))
