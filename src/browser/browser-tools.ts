@@ -2,7 +2,7 @@ import type { Agent } from '@kestrove-ai/kvr-agent'
 import type {} from '@kestrove-ai/kvr-attachments'
 import type { Tool, ToolCall, ToolDispatch, ToolOutcome } from '@kestrove-ai/kvr-tools'
 import { defineTool } from '@kestrove-ai/kvr-tools'
-import { permissionToSend } from '@kestrove-ai/kvr-web/sending'
+import { permissionToOpen, permissionToType } from '@kestrove-ai/kvr-web/sending'
 import type { Context } from '@kestrove-ai/ravlin'
 import { messageOf } from '../common/message-of.ts'
 import { isRecord } from '../common/records.ts'
@@ -97,9 +97,10 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
   /** Every other session is one of the window. */
   const usersOwn = new Set<string>()
   const browserOf = (id: string): Browser => (usersOwn.has(id) ? tabwright : inWindow)
-  const permissionToType = (id: string, ref: string | undefined, text: string, agent: Agent | undefined) => {
-    const address = agentBrowser.receiverOf(id, ref) ?? tabwright.list().find(({ sessionId }) => sessionId === id)?.url
-    return address === undefined ? undefined : permissionToSend(ctx, agent, address, text)
+  const askToType = async (agent: Agent | undefined, id: string, ref: string | undefined, text: string) => {
+    const ofUser = () => tabwright.list().find(({ sessionId }) => sessionId === id)?.url
+    const receiver = (await agentBrowser.receiverOf(id, ref)) ?? ofUser()
+    return receiver === undefined ? undefined : await permissionToType(ctx, agent, receiver, text)
   }
   const telling = <Answer extends object>(answer: Answer, id: string, call: ToolCall) => {
     const questions = agentBrowser.takeQuestions(id, ownerOf(call))
@@ -113,7 +114,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
         'Start every browser task here. Use Tabwright only when its browser extension is already connected; otherwise open the sidebar Agent Browser directly. Never launch an external browser to probe or recover the extension. Do not run twk startup, retries or doctor first. Continue with the returned sessionId using browser_* tools on the selected provider.',
       parameters: { url },
       output: sessionOutput,
-      permission: (input, { agent }) => permissionToSend(ctx, agent, input.url),
+      permission: (input, { agent }) => permissionToOpen(ctx, agent, input.url),
       presentCall: () => ({ title: 'Open page', kind: 'fetch' }),
       execute: async (input, call) => {
         const owner = ownerOf(call)
@@ -136,7 +137,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       description: 'Navigate a desktop browser session.',
       parameters: { session_id: sessionId, url },
       output: sessionOutput,
-      permission: (input, { agent }) => permissionToSend(ctx, agent, input.url),
+      permission: (input, { agent }) => permissionToOpen(ctx, agent, input.url),
       presentCall: () => ({ title: 'Open page', kind: 'fetch' }),
       execute: async ({ session_id: id, url: address }, call) =>
         telling(sessionResult(await browserOf(id).navigate(id, address, ownerOf(call), call.signal)), id, call),
@@ -168,7 +169,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       description: 'Fill an input ref from browser_snapshot.',
       parameters: { session_id: sessionId, ref, value: { type: 'string', required: true } },
       output: actionOutput,
-      permission: ({ session_id: id, ref, value }, { agent }) => permissionToType(id, ref, value, agent),
+      permission: ({ session_id: id, ref, value }, { agent }) => askToType(agent, id, ref, value),
       presentCall: () => ({ title: 'Fill in field', kind: 'fetch' }),
       execute: async ({ session_id: id, ref: element, value }, call) => {
         await browserOf(id).fill(id, element, value, ownerOf(call), call.signal)
@@ -181,7 +182,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
       parameters: { session_id: sessionId, key: { type: 'string', required: true }, ref: { type: 'string' } },
       output: actionOutput,
       permission: ({ session_id: id, key, ref }, { agent }) =>
-        typesNothing(key) ? undefined : permissionToType(id, ref, key, agent),
+        typesNothing(key) ? undefined : askToType(agent, id, ref, key),
       presentCall: () => ({ title: 'Press key', kind: 'fetch' }),
       execute: async ({ session_id: id, key, ref: element }, call) => {
         await browserOf(id).press(id, key, element, ownerOf(call), call.signal)

@@ -3,7 +3,7 @@ import { defineTool, textOutput } from '@kestrove-ai/kvr-tools'
 import type { ConfigOf, Context } from '@kestrove-ai/ravlin'
 import { defineConfig } from '@kestrove-ai/ravlin'
 import { z } from 'zod'
-import { permissionToSend } from './sending.ts'
+import { permissionToOpen } from './sending.ts'
 import type { Web } from './web.ts'
 
 const TIMEOUT_MS = 30_000
@@ -45,7 +45,7 @@ function fetchTool(ctx: Context): Tool {
     },
     output: textOutput,
     timeoutMs: TIMEOUT_MS,
-    permission: ({ url }, { agent }) => permissionToSend(ctx, agent, url),
+    permission: ({ url }, { agent }) => permissionToOpen(ctx, agent, url),
     presentCall: () => ({ title: 'Read web page', kind: 'fetch' }),
     execute: async ({ url, start: from = 0 }, { signal }) => {
       const start = Math.max(0, from)
