@@ -5,6 +5,7 @@ import { defineTool } from '@kestrove-ai/kvr-tools'
 import { permissionToOpen, permissionToType } from '@kestrove-ai/kvr-web/sending'
 import type { Context } from '@kestrove-ai/ravlin'
 import { messageOf } from '../common/message-of.ts'
+import { isHeardByAnotherUser } from '../common/port-owner.ts'
 import { isRecord } from '../common/records.ts'
 import type { AgentBrowserSnapshot, AgentBrowserState, DesktopAgentBrowserRuntime } from './agent-browser.ts'
 import {
@@ -35,6 +36,7 @@ const ref = { type: 'string', required: true } as const
 /** Gives agents a browser: the user's own while its extension is connected, else the one inside the window. */
 export function apply(ctx: Context): void {
   const { agentBrowser, tabwright } = ctx.desktopRuntime
+  ctx.on('web/server-of-others', isHeardByAnotherUser)
   ctx.on('session/disposed', ({ id }) => {
     agentBrowser.closeOwner(id)
     tabwright.closeOwner(id)

@@ -13,6 +13,8 @@ declare module '@kestrove-ai/ravlin' {
   interface Events {
     /** Another provider may be ready now, or none. */
     'web/providers-changed': () => void
+    /** Answered with whether another user of this machine has the server at the address, where the system tells. */
+    'web/server-of-others': (url: URL) => Promise<boolean>
   }
 }
 
