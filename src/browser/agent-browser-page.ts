@@ -93,7 +93,7 @@ export class AgentBrowserPage {
    */
   async siteOf(ref?: string): Promise<string> {
     const frame = ref === undefined ? await this.#frameWithKeyboard() : this.#elementOf(ref).frame
-    return frame ? String((await this.#protocol.evaluate(frame, `(${siteOfDocument})()`)).value) : ''
+    return String((await this.#protocol.evaluate(frame, `(${siteOfDocument})()`)).value)
   }
 
   /** Without a ref the key goes to whatever has the keyboard. */
@@ -177,17 +177,16 @@ export class AgentBrowserPage {
     return element
   }
 
-  async #frameWithKeyboard(): Promise<ProtocolFrame | undefined> {
-    const frames = await this.#protocol.inFrames(async (frame) => frame)
-    let [frame] = frames
-    while (frame) {
+  /** Asks only the frames on the way there: any other may be busy with itself. */
+  async #frameWithKeyboard(): Promise<ProtocolFrame> {
+    let frame = await this.#protocol.mainFrame()
+    for (;;) {
       const { objectId } = await this.#protocol.evaluate(frame, `(${focusedElement})()`)
       if (!objectId) return frame
       const { node } = await this.#protocol.send('DOM.describeNode', { objectId }, frame.session)
       if (!node.frameId) return frame
-      frame = frames.find(({ id }) => id === node.frameId)
+      frame = this.#protocol.frameIn(frame, node.frameId)
     }
-    return undefined
   }
 
   /** A page that closes itself on what the mouse or the keyboard does there may be gone before it answers. */

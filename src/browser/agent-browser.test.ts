@@ -175,7 +175,11 @@ test('what is busy with itself keeps no agent from the page around it, nor from 
   const { sessionId: id } = await browser.open('one', `${site.origin}/advertised`)
   await soon(() => expect(browser.get(id).title).toBe('Busy'))
   await browser.wait(id, 'News', 10_000, 'one')
-  expect(refsOf(await browser.snapshot(id, 'one'), 'News')).toHaveLength(1)
+  const looking = browser.snapshot(id, 'one')
+  // A look waits a moment for whatever is busy, keys don't.
+  const receiver = browser.receiverOf(id, undefined).then(() => browser.receiverOf(id, undefined))
+  expect(await Promise.race([looking, receiver])).toBe(site.origin)
+  expect(refsOf(await looking, 'News')).toHaveLength(1)
   // Whether or not somebody has looked at it before it stood still.
   const { sessionId: unseen } = await browser.open('two', `${site.origin}/frozen`)
   await browser.navigate(id, `${site.origin}/frozen`, 'one')

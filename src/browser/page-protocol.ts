@@ -27,7 +27,8 @@ export interface ProtocolFrame {
 /** The DevTools protocol of one page and of all of its frames. */
 export class PageProtocol {
   readonly #page: Page
-  readonly #sessions = new Set<string>()
+  /** Those of frames of other sites, each with the frame that it begins with. */
+  readonly #sessions = new Map<string, string>()
   #attached: Promise<void> | undefined
   #asking: Promise<unknown> | undefined
   /** Rejects when the page is gone and can't answer. */
@@ -49,10 +50,10 @@ export class PageProtocol {
       this.#sessions.clear()
     })
     page.debugger.on('message', ({ method, params }) => {
-      const session = params.sessionId as string
+      const { sessionId: session, targetInfo } = params as { sessionId: string; targetInfo: { targetId: string } }
       if (method === 'Target.detachedFromTarget') this.#sessions.delete(session)
       if (method !== 'Target.attachedToTarget') return
-      this.#sessions.add(session)
+      this.#sessions.set(session, targetInfo.targetId)
       // Its own frames may be of yet another site.
       page.debugger.send('Target.setAutoAttach', FRAMES_OF_OTHER_SITES, session).catch(() => undefined)
     })
@@ -61,6 +62,17 @@ export class PageProtocol {
   async send(method: string, params?: Record<string, unknown>, session?: string): Promise<any> {
     await this.answered(this.#ensureAttached())
     return await this.answered(this.#page.debugger.send(method, params, session))
+  }
+
+  async mainFrame(): Promise<ProtocolFrame> {
+    const [main] = await this.#framesOf(undefined)
+    return main!
+  }
+
+  /** The frame of that name inside another one. */
+  frameIn({ session: around }: ProtocolFrame, id: string): ProtocolFrame {
+    const [session = around] = [...this.#sessions].find(([, first]) => first === id) ?? []
+    return { id, session }
   }
 
   /** What a script finds in the frame: a value as it is, and an element by its name in the protocol. */
@@ -126,7 +138,7 @@ export class PageProtocol {
     if (isEnough(answer)) return [answer]
     const answersOf = async (frames: ProtocolFrame[] | Promise<ProtocolFrame[]>) =>
       await Promise.allSettled((await frames).map(work))
-    const groups = [inner, ...[...this.#sessions].map((session) => this.#framesOf(session).catch(() => []))]
+    const groups = [inner, ...[...this.#sessions.keys()].map((session) => this.#framesOf(session).catch(() => []))]
     const others = await Promise.all(groups.map((frames) => withinTime(answersOf(frames), FRAME_PATIENCE_MS)))
     const answers = others.flatMap((group) => group ?? [])
     return [answer, ...answers.flatMap((one) => (one.status === 'fulfilled' ? [one.value] : []))]
