@@ -1,7 +1,7 @@
 import type { Agent } from '@kestrove-ai/kvr-agent'
 import type {} from '@kestrove-ai/kvr-attachments'
 import type { Tool, ToolCall, ToolDispatch, ToolOutcome } from '@kestrove-ai/kvr-tools'
-import { defineTool } from '@kestrove-ai/kvr-tools'
+import { defineTool, Unanswered } from '@kestrove-ai/kvr-tools'
 import { permissionToOpen, permissionToType } from '@kestrove-ai/kvr-web/sending'
 import type { Context } from '@kestrove-ai/ravlin'
 import { messageOf } from '../common/message-of.ts'
@@ -128,7 +128,7 @@ function browserTools(ctx: Context, agentBrowser: DesktopAgentBrowserRuntime, ta
           if (!isTabwrightUnavailable(error)) throw error
           call.signal.throwIfAborted()
           failIfFull(agentBrowser, owner)
-          const state = await agentBrowser.open(owner, input.url, call.signal)
+          const state = await reached(agentBrowser.open(owner, input.url, call.signal))
           const answer = { ...sessionResult(state), provider: 'agent-browser', fallback_reason: messageOf(error) }
           return telling(answer, state.sessionId, call)
         }
@@ -251,7 +251,7 @@ type State = AgentBrowserState | TabwrightSessionState
 /** The one inside the window, which can do more for its user. */
 function agentsBrowser(browser: DesktopAgentBrowserRuntime): Browser {
   return {
-    navigate: (id, address, owner, signal) => browser.navigate(id, address, owner, false, signal),
+    navigate: (id, address, owner, signal) => reached(browser.navigate(id, address, owner, false, signal)),
     snapshot: (...call) => browser.snapshot(...call),
     click: (...call) => browser.click(...call),
     fill: (...call) => browser.fill(...call),
@@ -260,6 +260,13 @@ function agentsBrowser(browser: DesktopAgentBrowserRuntime): Browser {
     screenshot: (id, owner, signal) => browser.screenshot(id, owner, false, signal),
     close: (...call) => browser.leave(...call),
   }
+}
+
+/** Where nobody answers an agent has read nothing, and its next guess is as free as this one. */
+async function reached<Page>(loading: Promise<Page>): Promise<Page> {
+  return await loading.catch((error) => {
+    throw error.name === 'LoadError' ? new Unanswered(error.message) : error
+  })
 }
 
 /** Names the pages: an agent may have forgotten what it could close. */
