@@ -1,4 +1,5 @@
 import type {} from '@kestrove-ai/kvr-launch-environment'
+import { Unanswered } from '@kestrove-ai/kvr-tools'
 import type { Context, Live } from '@kestrove-ai/ravlin'
 import type { WebPage } from './web-page.ts'
 import { readWebPage } from './web-page.ts'
@@ -54,7 +55,7 @@ export class Web {
   async search(query: string, signal: AbortSignal): Promise<SearchResult[]> {
     const provider = this.#searchProvider()
     if (!(await provider?.ready()))
-      throw new Error(
+      throw new Unanswered(
         'No search service is set up here. Name one in the settings, or open a page whose address is known.',
       )
     return provider!.search(query, signal)
