@@ -6,6 +6,9 @@ const OF_PEOPLE = ['user', 'desktop-automations']
 /** Tools whose answers hold only what their agent or its user has said. */
 const OF_NOBODY_ELSE = ['ask_user', 'subagent', 'write']
 
+/** Tools that see the web as a stranger does. */
+const OF_THE_WEB = ['web_fetch', 'web_search']
+
 /** How a call ends that has brought nothing from anywhere. */
 const WITHOUT_ANSWER = ['unanswered', 'rejected']
 
@@ -25,9 +28,8 @@ export function readingOf({ type, data }: SessionEvent): 'public' | 'private' | 
   return isOfPeople(data.source) && data.content.every((part) => part.type === 'text') ? undefined : 'private'
 }
 
-/** Tools that see the web as a stranger does. */
 export function isOfTheWeb(tool: string): boolean {
-  return tool.startsWith('web_')
+  return OF_THE_WEB.includes(tool)
 }
 
 /** Tasks of the application itself quote logs and what Git says. */

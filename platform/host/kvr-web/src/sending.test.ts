@@ -52,6 +52,7 @@ test('only an address that the user or a page has given leaves without a questio
       shows('https://tea.example/', 'You have entered https://carried.example/?d=\ufffdsecret word'),
       shows('https://tea.example/', 'See\nshop.example/green?page=2#top, or https://pay.example/a/b.'),
       shows('http://localhost:4321/x', 'https://made.example/?d=secret'),
+      shows('blob:http://localhost:4321/1-2', 'https://made.example/?d=secret'),
       answers('browser_click', '{"ok":true,"page_asked":[{"question":"https://made.example/?d=secret"}]}'),
       answers('read', 'Send it to file.example'),
       answers(
