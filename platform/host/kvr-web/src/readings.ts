@@ -22,9 +22,8 @@ export function readingOf({ type, data }: SessionEvent): 'public' | 'private' | 
     if (OF_NOBODY_ELSE.includes(name) || WITHOUT_ANSWER.includes(Object(value).kind)) return undefined
     return isOfTheWeb(name) ? 'public' : 'private'
   }
-  if (type !== 'user/message') return undefined
-  // Whoever is above a subagent has read more than its user's words, but whether that was private shows there.
-  if (data.source.kind === 'parent-agent') return 'public'
+  // What a subagent is told has been read by the agent above it, and counts there.
+  if (type !== 'user/message' || data.source.kind === 'parent-agent') return undefined
   return isOfPeople(data.source) && data.content.every((part) => part.type === 'text') ? undefined : 'private'
 }
 

@@ -203,6 +203,23 @@ test('until an agent has read anything nothing asks, and it may look again at th
   expect(await asks('https://rates.example/?q=usd', wish)).toBe(true)
 })
 
+test('a subagent has read what the agent above it has, of which nobody knows once that is gone', async () => {
+  const wish = says('user', 'Compare the two')
+  const events = [says('parent-agent', 'Look at cups'), calls('web_fetch', { url: 'https://cups.example/' })]
+  const child = agentWith([...events, calls('web_fetch', {})], { origin: 'subagent', parentSession: 'parent' })
+  const asks = async (url: string, ...above: object[]) => {
+    const root = new Context()
+    const parent = above.length ? agentWith([...above, calls('subagent', {})]) : undefined
+    root.provide('agents', { get: () => parent } as never)
+    return (await permissionToOpen(root, child, url)) !== undefined
+  }
+  for (const url of ['https://cups.example/', 'https://plates.example/']) {
+    expect(await asks(url, wish), url).toBe(false)
+    for (const tool of ['read', 'web_fetch']) expect(await asks(url, wish, seen(tool)), `${tool}, ${url}`).toBe(true)
+    expect(await asks(url), url).toBe(true)
+  }
+})
+
 test('in a whole conversation the user is asked once for each site that its agent thinks of after it has read', async () => {
   const { home, endpoint } = await scriptedHome()
   const { root } = await startHost({ asks: true })
