@@ -69,27 +69,28 @@ const type = (desktop: Desktop, field: string, text: string) =>
     expect(await desktop.run(({ page }, script) => page()!.runScript(script), source)).toBe(true)
   }, patience)
 
-/** Stands for the phone: the page that shows the code has a form, which Enter sends. */
+/**
+ * Stands for the phone: the page that shows the code has a button for it. It is pressed from within, as that page has a
+ * process of its own: a key that comes before this one has drawn anything goes elsewhere, or nowhere.
+ */
 const scan = (desktop: Desktop) =>
   vi.waitFor(async () => {
-    const isPressed = await desktop.run(async ({ page }) => {
-      const { debugger: input } = page()!
-      const focus = `{
-        const frame = document.querySelector('.kvrVlqWechatFrame:not(:has(.kvrVlqWechatFrame__cover)) iframe')
-        frame?.focus()
-        !!frame
-      }`
-      if (!(await page()!.runScript(focus))) return false
-      if (!input.attached) await input.attach()
-      for (const [key, code, text] of [
-        ['Tab', 9],
-        ['Enter', 13, '\r'],
-      ] as const)
-        for (const type of ['keyDown', 'keyUp'])
-          await input.send('Input.dispatchKeyEvent', { type, key, code: key, windowsVirtualKeyCode: code, text })
-      return true
+    const isScanned = await desktop.run(async ({ page }) => {
+      const isInSight = `!!document.querySelector('.kvrVlqWechatFrame:not(:has(.kvrVlqWechatFrame__cover)) iframe')`
+      if (!(await page()!.runScript(isInSight))) return false
+      const { debugger: browser } = page()!
+      await browser.attach()
+      let frame: string | undefined
+      browser.on('message', ({ method, params }) => {
+        if (method === 'Target.attachedToTarget') frame = String(params.sessionId)
+      })
+      await browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true })
+      if (frame)
+        await browser.send('Runtime.evaluate', { expression: `document.querySelector('button').click()` }, frame)
+      browser.detach()
+      return frame !== undefined
     })
-    expect(isPressed).toBe(true)
+    expect(isScanned).toBe(true)
   }, patience)
 
 test('somebody signs in with WeChat and a phone, rates an answer, which the maker gets, and leaves', async () => {
