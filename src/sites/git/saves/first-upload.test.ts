@@ -113,9 +113,7 @@ test('a project with a repository keeps its history, its branches and its remova
   const site = await testUpload({ '.gitignore': 'own\n' }, cloudFiles)
   const { root, git, cloud, upload, confirm, receipt } = site
   git('init', '--quiet', '--initial-branch=work')
-  // Agents commit all that is there.
-  const added = { '.velquarin/attachments/1/prices.csv': 'mine\n' }
-  const base = testCopy(root).commit({ ...added, 'index.html': 'first\n', 'page/one': 'mine\n', gone: 'mine\n' })
+  const base = testCopy(root).commit({ 'index.html': 'first\n', 'page/one': 'mine\n', gone: 'mine\n' })
   for (const key of ['core.autocrlf', 'core.safecrlf']) git('config', key, 'true')
   for (const key of ['i18n.commitEncoding', 'i18n.logOutputEncoding']) git('config', key, 'GB18030')
   rmSync(path.join(root, 'gone'))
@@ -132,6 +130,22 @@ test('a project with a repository keeps its history, its branches and its remova
   expect(existsSync(path.join(root, 'README.md'))).toBe(true)
   expect([git('status', '--short'), git('rev-parse', 'work')]).toEqual(['', base])
   expect(readFileSync(path.join(root, '.gitignore'), 'utf8')).toBe('own\n')
+})
+
+test('what people have added to messages is in no commit that leaves, whatever an agent has committed', async () => {
+  const { root, git, cloud, upload } = await testUpload({}, { 'README.md': 'theirs\n' })
+  git('init', '--quiet', '--initial-branch=main')
+  const { commit } = testCopy(root)
+  const added = '.velquarin/attachments/1/prices.csv'
+  commit({ [added]: 'mine\n', 'index.html': 'first\n' })
+  git('rm', '--quiet', '--cached', added)
+  git('commit', '--quiet', '--message=Größer\n\nMehr dazu')
+  const messages = git('log', '--format=%B')
+  await upload()
+  expect(cloud('rev-list', '--objects', 'main')).not.toContain('.velquarin')
+  expect(cloud('log', '--format=%B', 'main^1')).toBe(messages)
+  expect(cloud('show', 'main:index.html')).toBe('first')
+  expect([git('status', '--short'), existsSync(path.join(root, added))]).toEqual(['', true])
 })
 
 test('where letter case doesn’t matter, a file of the cloud is the one that is here', async () => {

@@ -89,7 +89,7 @@ export async function commitSnapshot(repository: SiteSaveRepository, commit: Sit
       isPrepared = true
     }
     const input = `start\nupdate HEAD ${commitSha} ${head}\nprepare\n`
-    const note = message === undefined ? 'desktop: leave out refused saves' : SAVE_NOTE
+    const note = message === undefined ? 'desktop: leave out what the cloud must not get' : SAVE_NOTE
     const updateRef = ['update-ref', '-m', note, '--stdin']
     await run(updateRef, { refTransaction: { input, prepared } })
     committed(commitSha)

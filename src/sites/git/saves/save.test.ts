@@ -352,6 +352,24 @@ test('what belongs to this computer alone stays here, whatever rules the site ha
   expect(await filesWith('!.velquarin/\n!.env\n')).toEqual(['.env', ...files])
 })
 
+test('commits of agents leave for the cloud without what people have added to messages, also those of a merge', async () => {
+  const { root, git, commit, save, cloud, publishTheirs } = await testSite()
+  const added = '.velquarin/attachments/1/salaries.csv'
+  const own = commit({ 'own.html': '' })
+  commit({ [added]: 'mei,9000\n', 'index.html': 'mine\n' })
+  commit({ 'index.html': 'mine, and later\n' })
+  const theirs = publishTheirs({ 'other.html': 'theirs\n' })
+  git('fetch', '--quiet')
+  git('merge', '--quiet', '--no-edit', theirs)
+  const former = git('log', '--format=%an %ad %s')
+  expect((await save({ expectedHead: git('rev-parse', 'HEAD') })).result).toMatchObject({ unchanged: false })
+  expect(cloud('rev-list', '--objects', 'main')).not.toContain('.velquarin')
+  expect(cloud('log', '--format=%an %ad %s', 'main')).toBe(former)
+  expect(cloud('rev-parse', 'main~3', 'main^2')).toBe(`${own}\n${theirs}`)
+  expect(readFileSync(path.join(root, added), 'utf8')).toBe('mei,9000\n')
+  expect((await save()).result).toMatchObject({ unchanged: true })
+})
+
 test('a folder without a file of the site is no change to save, and a cloud that was begun anew is named as such', async () => {
   const { root, git, save, cloudHead, cloud } = await testSite()
   const first = cloudHead()
