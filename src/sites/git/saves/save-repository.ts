@@ -196,7 +196,6 @@ export class SiteSaveRepository {
 
   /** Whether the index has something that people have added to messages, and that has to leave the cloud. */
   async #hasAddedFiles(): Promise<boolean> {
-    if (!(await isPresent(path.join(this.#root, ADDED_FILES)))) return false
     return (await this.subject.run(['ls-files', '-z', '--', ADDED_FILES])) !== ''
   }
 

@@ -327,6 +327,13 @@ test('what people add to messages leaves the site with the next save, where a fo
   expect(cloud('ls-tree', '-r', '--name-only', 'main')).toBe('index.html\nother.html')
   expect([git('status', '--short'), readFileSync(path.join(root, added), 'utf8')]).toEqual(['', 'mei,9500\n'])
 
+  // Nobody has to keep them for that.
+  git('reset', '--quiet', '--hard', 'HEAD~1')
+  git('push', '--quiet', '--force')
+  rmSync(path.join(root, '.velquarin'), { recursive: true })
+  expect((await save()).result).toMatchObject({ unchanged: false })
+  expect(cloud('ls-tree', '-r', '--name-only', 'main')).toBe('index.html\nother.html')
+
   // Also in a second work tree, which has its own folder in the repository.
   const second = path.join(testFolder(), 'second')
   git('worktree', 'add', '--quiet', '--detach', second)
