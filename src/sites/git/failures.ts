@@ -150,6 +150,11 @@ const FAILURES: [pattern: RegExp, failure: string | ((message: string, found: Re
     (_message, [, file]) => fileHeld(file!),
   ],
   [/couldn't find remote ref/i, '云端已没有此站点的分支。请在代码平台上恢复该分支后重试；本机内容保持不变。'],
+  // Its name is no text. Only the computer that has the file can give it another one.
+  [
+    /^git checkout-index: (.+) is not in the cache$/m,
+    (_message, [, file]) => `云端有名称无法识别的文件：${file}。请在添加它的电脑上重命名并重新保存，然后再在本机重试。`,
+  ],
   // A folder of the project is a new repository itself.
   [/does not have a commit checked out/i, NO_SUBMODULES],
 ]

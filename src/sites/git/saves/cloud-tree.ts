@@ -15,18 +15,23 @@ export async function leaveOutAddedFiles(onIndex: (args: string[]) => Promise<st
 }
 
 /**
- * Refuses names that are no text, as archives of other systems leave them on Linux. Git takes them, but the other copies of
- * the site get no changes until they are gone: so one that is in the cloud already counts, too.
+ * Refuses new or changed files whose names are no text, as archives of other systems leave them on Linux. Git takes them, but
+ * no other copy of the site could get them, nor anything that comes after. Those that the cloud has already stop nobody here.
  */
-export async function assertNamesAreText(root: string, run: (args: string[]) => Promise<string>, tree: string) {
+export async function assertNamesAreText(
+  root: string,
+  run: (args: string[]) => Promise<string>,
+  { from, to }: { from: string | undefined; to: string },
+): Promise<void> {
   if (process.platform !== 'linux') return
-  const names = pathsIn(await run(['ls-tree', '-r', '-z', '--name-only', tree]))
+  const look = from ? ['diff-tree', '--no-renames', '--diff-filter=d', from] : ['ls-tree']
+  const names = pathsIn(await run([...look, to, '-r', '-z', '--name-only']))
   const unreadable: string[] = []
   for (const name of names.filter((name) => name.includes(NO_TEXT))) {
     // Where that sign is part of the name itself, there is such a file.
     if (!(await isPresent(path.join(root, name)))) unreadable.push(name)
   }
-  if (unreadable.length) refuse(`这些文件的名称无法识别：${unreadable.join('、')}。请重命名后再保存。`)
+  if (unreadable.length) refuse(`这些文件的名称无法识别：${unreadable.join('、')}。请重命名或删除它们，再重新保存。`)
 }
 
 /** Stands for whatever can't be read as text. */

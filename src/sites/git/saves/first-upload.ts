@@ -240,7 +240,7 @@ async function commitUpload(input: LocalSiteUploadInput, git: CloudGit): Promise
     ? await adoptedUploadTree(git, baseSha, cloudHead)
     : await newUploadTree(git, cloudHead)
   await assertNoNewSubmodules(git, tree, baseSha)
-  await assertNamesAreText(input.root, git.run, tree)
+  await assertNamesAreText(input.root, git.run, { from: cloudHead, to: tree })
   const history = local && (await withoutAddedFiles(git.run, local, cloudHead))
   const parents = [...new Set([history, cloudHead])].flatMap((parent) => (parent ? ['-p', parent] : []))
   const commitSha = (await git.run(['commit-tree', tree, ...parents, '-m', '首次保存云端'])).trim()

@@ -74,7 +74,7 @@ async function saveHere(
   context.phase('checking')
   const before = await repository.snapshot()
   if (!before.isClean) await assertNotEmptied(context.root, context.run)
-  await assertNamesAreText(context.root, context.run, before.tree)
+  await assertNamesAreText(context.root, context.run, { from: before.headTree, to: before.tree })
   await checkpoint.preserve(before)
   let commitSha = before.head
   if (before.isClean) await checkpoint.assertUnchanged()
@@ -137,7 +137,7 @@ async function sendChanges(upload: SiteSaveUpload, snapshot: SiteSaveSnapshot): 
   const { root, run, branch, expectedHead, committed, phase } = context
   const { head, tree, headTree, isPartlyStaged } = snapshot
   let commitSha = head
-  if (head !== remote || tree !== headTree) await assertNamesAreText(root, run, tree)
+  await assertNamesAreText(root, run, { from: remote, to: tree })
   const ground = head === remote ? undefined : await findGround(context, { head, remote })
   if (ground || (tree !== headTree && expectedHead === undefined)) {
     if (isPartlyStaged) refuse('暂存区与工作区包含不同改动。请先明确提交范围；本次未改变暂存区或提交。')
