@@ -59,10 +59,11 @@ export async function endChange(folder: SiteChangeFolder, failure: unknown): Pro
  * broke off.
  */
 export async function removeHalfObjects(gitDir: string, isLeft: (stats: BigIntStats) => boolean): Promise<void> {
-  const objects = path.join(gitDir, 'objects')
-  for (const name of await readdir(objects, { recursive: true })) {
-    if (!/^tmp_(?:obj|pack|idx)_/.test(path.basename(name))) continue
-    const file = path.join(objects, name)
+  // Without their types, it would go on behind links.
+  const entries = await readdir(path.join(gitDir, 'objects'), { recursive: true, withFileTypes: true })
+  for (const { parentPath, name } of entries) {
+    if (!/^tmp_(?:obj|pack|idx)_/.test(name)) continue
+    const file = path.join(parentPath, name)
     const stats = await statsOf(file)
     if (stats && isLeft(stats)) await rm(file, { force: true })
   }

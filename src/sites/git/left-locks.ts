@@ -49,9 +49,10 @@ export async function removeDeadLocks(locks: readonly string[], since = 0n): Pro
   for (const lock of held.keys()) await rm(lock, { force: true })
 }
 
-export async function locksIn(folder: string, options?: { recursive: boolean }): Promise<string[]> {
-  const names = await readdir(folder, options).catch(() => [])
+export async function locksIn(folder: string, { recursive } = { recursive: false }): Promise<string[]> {
+  // Without their types, it would go on behind links.
+  const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(() => [])
   // A "gc" cleans up in the background, for as long as it takes.
-  const locks = names.filter((name) => name.endsWith('.lock') && !name.startsWith('gc.'))
-  return locks.map((name) => path.join(folder, name))
+  const locks = entries.filter(({ name }) => name.endsWith('.lock') && !name.startsWith('gc.'))
+  return locks.map(({ parentPath, name }) => path.join(parentPath, name))
 }
