@@ -101,13 +101,15 @@ interface Placing {
 export async function putInPlace({ root, unpacked, changes, mayChange }: Placing): Promise<void> {
   const putEach = async (isInTo: boolean, put: (change: Change) => Promise<void>) => {
     const wanted = changes.filter((change) => change.isInTo === isInTo)
+    // Once for each folder, as there may be thousands of files in it.
+    const looks = new Map<string, Promise<void>>()
     await forEachFile(wanted, async (change) => {
       const { file } = change
       if (mayChange && !(await mayChange(change))) return
-      // The disk may have taken its name for that of another one, be it of a link, when they were unpacked.
-      if (isInTo && (await occupiedPlace(unpacked, file)) !== file) return
-      const found = await occupiedPlace(root, file)
-      if (found && found !== file) refuse(filesInTheWay([found]))
+      const folder = path.posix.dirname(file)
+      const look = looks.get(folder) ?? assertInFolder(file, isInTo ? [unpacked, root] : [root])
+      looks.set(folder, look)
+      await look
       await put(change).catch((error) => {
         if (HELD.includes(error.code)) refuse(fileHeld(file))
         if (OCCUPIED.includes(error.code)) refuse(filesInTheWay([file]))
@@ -125,6 +127,16 @@ export async function putInPlace({ root, unpacked, changes, mayChange }: Placing
     // A link may have taken its place.
     if ((await statsOf(folder))?.isDirectory()) await syncFolder(folder)
   })
+}
+
+/**
+ * Refuses where a file or a link is in place of its folder. The cloud itself may have both, by names that are one to this disk.
+ */
+async function assertInFolder(file: string, roots: readonly string[]): Promise<void> {
+  for (const root of roots) {
+    const found = await occupiedPlace(root, file)
+    if (found && found !== file) refuse(filesInTheWay([found]))
+  }
 }
 
 /** Moves those of these files to their places where nothing is, not even a link in place of a folder: it may lead anywhere. */
