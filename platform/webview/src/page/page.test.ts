@@ -29,7 +29,7 @@ const DOCUMENTS: Record<string, string> = {
   '/frames':
     '<iframe name="same" src="/inner"></iframe><iframe name="other" src="http://localhost:PORT/inner"></iframe>',
   '/inner': '<a id="on" href="/next">next</a>',
-  '/around': `<input id="own"><iframe src="http://localhost:PORT/rude" allow="focus-without-user-activation 'none'"></iframe>`,
+  '/around': '<input id="own"><iframe src="http://localhost:PORT/rude"></iframe>',
   '/rude': `<input id="field"><script>
     onbeforeprint = () => parent.postMessage('prints', '*')
     onmessage = () => {
