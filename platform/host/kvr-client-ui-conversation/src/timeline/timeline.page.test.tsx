@@ -156,8 +156,11 @@ test('the timeline follows only a reader who is at its end, and holds the place 
   await soon(() => expect(distance()).toBe(0))
 
   // Nor does what the reader is selecting slip away, until he goes to the end himself.
+  const selected = new Promise((resolve) => document.addEventListener('selectionchange', resolve, { once: true }))
   getSelection()!.selectAllChildren([...place.querySelectorAll('.kvr-turn')].at(-1)!)
-  await frames()
+  await selected
+  // While an answer grows, browsers tell only now that the timeline has followed it.
+  scroller.dispatchEvent(new Event('scroll'))
   again(view(chat(410)))
   await frames()
   expect(distance()).toBeGreaterThan(0)

@@ -46,9 +46,11 @@ export function useFollowing(
     const distance = () => element.scrollHeight - element.clientHeight - element.scrollTop
     const tell = () => setAtEnd(following.current || distance() < element.clientHeight / 2)
     const onScroll = () => {
-      if (distance() < 4) following.current = true
+      const moved = element.scrollTop !== top
+      // Its own way to the end is told late, when the reader may have begun to select something there.
+      if (distance() < 4) following.current ||= moved || !selects
       else if (element.scrollTop < top) following.current = false
-      if (element.scrollTop !== top) held = undefined
+      if (moved) held = undefined
       top = element.scrollTop
       tell()
     }
