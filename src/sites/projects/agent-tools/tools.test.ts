@@ -39,12 +39,14 @@ async function testAgent() {
   const git = gitIn(root)
   git('config', 'user.name', 'Mei')
   git('config', 'user.email', 'mei@example.test')
+  // Gone only once the host has ended what still runs there.
+  const npmRuntime = shippedRuntime()
   const { root: host } = await startHost()
   const hold = { refusal: undefined as string | undefined }
   const assertSessionCurrent = (_session: string, command?: string) => {
     if (hold.refusal && command === 'push') throw new Error(hold.refusal)
   }
-  registerSiteRuntimeTool(host, shippedRuntime(), cloning.service)
+  registerSiteRuntimeTool(host, npmRuntime, cloning.service)
   registerSiteGitTool(host, cloning.runtime.bootstrap, process.platform, cloning.service, assertSessionCurrent)
   await host.workspaceRegistry.create(root)
   const { agent } = await host.agents.create({ meta: { cwd: root } })
