@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 
-test('whoever declines the restart can go on with either way to it, until one is agreed to', async () => {
+test('whoever declines the restart, or is refused it, can go on with either way to it, until one is agreed to', async () => {
   const view = { current: 'desktop', profiles: [{ name: 'work', selectable: true }] }
   let answer = 200
   vi.stubGlobal('fetch', async (_: string, { method }: RequestInit) =>
@@ -21,6 +21,15 @@ test('whoever declines the restart can go on with either way to it, until one is
     await expect.element(button(name)).toBeEnabled()
     await expect.element(button(name)).toHaveFocus()
     await expect.element(status).toBeEmptyDOMElement()
+  }
+  answer = 409
+  for (const [name, refusal] of [
+    ['Restore and Restart', 'A safe rollback is unavailable'],
+    ['Switch and Restart', 'The action is temporarily unavailable'],
+  ] as const) {
+    await button(name).click()
+    await expect.element(status).toHaveTextContent(refusal)
+    await expect.element(button(name)).toBeEnabled()
   }
   answer = 202
   await button('Switch and Restart').click()

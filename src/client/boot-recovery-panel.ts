@@ -34,7 +34,7 @@ const TEXTS = {
 
 const CARD = '[data-kvr-boot]'
 const FAILURE = 'Failed to load plugins'
-/** The status of what is accepted and ends in a restart, unless the user declines that. */
+/** The status of an answer that a restart follows. Whoever has declined it gets another one, which is no failure either. */
 const RESTART_FOLLOWS = 202
 
 attach()
@@ -105,20 +105,16 @@ function recoveryPanel(): HTMLElement {
   const restart = async ({ pressed, others, path, body, failure }: RestartRequest) => {
     setDisabled(true, pressed, ...others)
     say(TEXTS.working)
-    let outcome = ''
-    try {
-      if ((await send(path, body)) === RESTART_FOLLOWS) {
-        // Final: it takes this page away.
-        restarting = true
-        setDisabled(true, terminal, diagnostics, rollback, createProfile)
-        say(TEXTS.restarting)
-      }
-    } catch {
-      outcome = failure
+    const answer = await send(path, body).catch(() => undefined)
+    if (answer === RESTART_FOLLOWS) {
+      // Final: it takes this page away.
+      restarting = true
+      setDisabled(true, terminal, diagnostics, rollback, createProfile)
+      say(TEXTS.restarting)
     }
     if (restarting) return
     setDisabled(false, pressed, ...others)
-    say(outcome)
+    say(answer ? '' : failure)
     keepFocus(pressed)
   }
 
