@@ -5,6 +5,13 @@ import { defineConfig } from 'vitest/config'
 const exclude = ['**/node_modules/**', '**/lib/**']
 // The platform runs as built, in the one copy that the product loads too.
 const built = { deps: { external: [/\/platform\/.*\/lib\//] } }
+/** They only end what hangs. Many tests start real programs, which take long on a small or busy machine. */
+const limits = {
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 20_000 } },
+  setupFiles: 'tests/patience.setup.ts',
+}
 
 export default defineConfig({
   test: {
@@ -15,10 +22,8 @@ export default defineConfig({
           environment: 'node',
           include: ['{src,platform,scripts,tests}/**/*.test.ts'],
           exclude: [...exclude, '**/*.page.test.ts'],
+          ...limits,
           server: built,
-          // Many start real programs, which take long on a small or busy machine.
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
           env: {
             // What tests start shares it; Node's own choice is open to other users.
             NODE_COMPILE_CACHE: path.resolve('.cache/compiled'),
@@ -37,9 +42,7 @@ export default defineConfig({
           name: 'page',
           include: ['{src,client-packages,native-ui,platform}/**/*.page.test.{ts,tsx}'],
           exclude,
-          // A busy machine draws late.
-          testTimeout: 60_000,
-          expect: { poll: { timeout: 5000 } },
+          ...limits,
           browser: {
             enabled: true,
             headless: true,

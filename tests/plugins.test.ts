@@ -98,7 +98,7 @@ test('a plugin comes into a profile, is switched off and on, and goes with the p
   await desktop.run(({ ctx }) => ctx.get('desktopProfiles')!.delete('work'))
   expect(existsSync(path.join(hostHome, 'profiles', 'work'))).toBe(false)
   await desktop.stop()
-}, 120_000)
+})
 
 test('an update that breaks the start can be taken back whole', async () => {
   const { start, home, hostHome, userData } = machine()
@@ -131,7 +131,7 @@ test('an update that breaks the start can be taken back whole', async () => {
   await vi.waitFor(() => expect(restored.output()).toContain('Plugin installation rolled back'), patience)
   await vi.waitFor(async () => expect(await log.read()).toBeUndefined(), patience)
   await restored.stop()
-}, 120_000)
+})
 
 test('a plugin that the window has added is verified by the next start, and taken back when it breaks it', async () => {
   const { start, home, hostHome, userData } = machine()
@@ -158,7 +158,7 @@ test('a plugin that the window has added is verified by the next start, and take
   await log.restore((await log.read())!.transactionId, 'startup-failed')
   expect(readFileSync(manifest, 'utf8')).toBe(before)
   await (await start()).healthy()
-}, 120_000)
+})
 
 test('an install that dies with the application leaves a question and the profile as it was', async () => {
   const { start, home, hostHome } = machine()
@@ -193,7 +193,7 @@ test('an install that dies with the application leaves a question and the profil
   expect(await next.exited).toBe(1)
   expect(next.output()).toContain(`${GREETING}@${archive} requires a recovery choice after interrupted-install`)
   expect(readFileSync(path.join(profile, 'package.json'), 'utf8')).toBe(before)
-}, 60_000)
+})
 
 test.each([
   {
@@ -286,4 +286,4 @@ test('the plugin of the guide is tried, handed on, set up, switched off and remo
 
   expect(plugin('remove', 'kvr-plugin-dice')).toMatchObject({ status: 0 })
   expect(readFileSync(path.join(hostHome, 'profiles/desktop/package.json'), 'utf8')).not.toContain('dice')
-}, 120_000)
+})

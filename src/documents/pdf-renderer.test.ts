@@ -73,7 +73,7 @@ test('the page that draws reaches nothing but the document and the library, and 
   const bytes = { size: 1000, read: () => new Promise<never>(() => undefined) }
   const rendering = renderPdf(bytes, pages, stop.signal)
   const page = await opened
-  await vi.waitFor(() => expect(page.url).toBe('https://pdf-reader.invalid/'), 10_000)
+  await vi.waitFor(() => expect(page.url).toBe('https://pdf-reader.invalid/'))
   const ask = (url: string, method = 'GET') =>
     page.runScript(`fetch('${url}', { method: '${method}' }).then((answer) => answer.status, () => 'refused')`)
   expect(await ask('/build/pdf.min.mjs')).toBe(200)

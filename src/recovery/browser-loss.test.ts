@@ -15,9 +15,8 @@ test.skipIf(process.platform !== 'linux')('a window whose browser ends was not c
     exportDiagnostics: async () => '/logs/diagnostics.zip',
   })
   const result = recovery.run()
-  await vi.waitFor(
-    async () => expect(await allWindows()[1]!.page.runScript('document.body.innerText')).toContain('diagnostics.zip'),
-    { timeout: 10_000 },
+  await vi.waitFor(async () =>
+    expect(await allWindows()[1]!.page.runScript('document.body.innerText')).toContain('diagnostics.zip'),
   )
   const browsers = readFileSync(`/proc/self/task/${process.pid}/children`, 'utf8').trim().split(' ')
   for (const browser of browsers) process.kill(Number(browser), 'SIGKILL')

@@ -15,8 +15,6 @@ import {
 
 startWebview()
 
-const PATIENCE = { timeout: 10_000 }
-
 const bundle = { bundleId: 'bundle-1', packageName: 'broken', status: 'active', owner: 'external', action: 'disable' }
 const install = {
   recoveryId: 'install-1',
@@ -66,7 +64,7 @@ async function open(options: Partial<DesktopStartupRecoveryWindowOptions> = {}, 
     const found = allWindows().find((other) => !before.includes(other))!
     expect(await found.page.runScript('!!document.querySelector("footer a")')).toBe(true)
     return found
-  }, PATIENCE)
+  })
   return { recovery, result, window, controller, desktop }
 }
 
@@ -76,12 +74,12 @@ const textOf = ({ page }: Window) => page.runScript<string>('document.body.inner
 async function press({ page }: Window, label: string) {
   const find = `[...document.querySelectorAll('a')].find((link) => link.innerText === ${JSON.stringify(label)})`
   const offered = `!!${find} && !document.querySelector('[inert]')`
-  await vi.waitFor(async () => expect(await page.runScript(offered)).toBe(true), PATIENCE)
+  await vi.waitFor(async () => expect(await page.runScript(offered)).toBe(true))
   await page.runScript(`${find}.click()`)
 }
 
 async function shows(window: Window, text: string) {
-  await vi.waitFor(async () => expect(await textOf(window)).toContain(text), PATIENCE)
+  await vi.waitFor(async () => expect(await textOf(window)).toContain(text))
 }
 
 test.each([undefined, 'awaiting-restart'])(

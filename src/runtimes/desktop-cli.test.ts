@@ -305,7 +305,7 @@ test('the program adds a local package with the shipped package manager', () => 
     status: 1,
     stderr: expect.stringMatching(/^kvr-desktop: start Velquarin anew with the profile "work" first, .*\n$/),
   })
-}, 60_000)
+})
 
 posixTest(
   'an archive that has gone keeps no other plugin from being added',

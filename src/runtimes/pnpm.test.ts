@@ -118,7 +118,7 @@ test('the shipped pnpm installs a plugin, which can be verified or taken back by
   expect(await pnpm.rollbackPluginInstall('kvr-market:2')).toBe(false)
   expect(await pnpm.rollbackPluginInstall(receipt.receiptId)).toBe(true)
   expect([files(), existsSync(statePath)]).toEqual([before, false])
-}, 60_000)
+})
 
 test('pnpm runs in the profile and kvr plugin where the caller is, both with the commands of this start', async () => {
   const { folder, dir, root, pnpm } = await start({ externalMarketInstallEnabled: true })

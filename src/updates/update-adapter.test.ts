@@ -102,7 +102,7 @@ test('a download that loses its connection goes on from there, unless the releas
       [url]: async (response) => {
         response.writeHead(200, { 'content-length': release[url]!.length })
         response.write(begun)
-        await vi.waitFor(() => expect(sizes()).toEqual([begun.length]), 5000)
+        await vi.waitFor(() => expect(sizes()).toEqual([begun.length]))
         response.destroy()
       },
     })

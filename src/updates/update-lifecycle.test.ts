@@ -7,8 +7,6 @@ import { startDesktopUpdateLifecycle } from './update-lifecycle.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
-/** On a busy machine. */
-const patience = { timeout: 10_000 }
 
 test('now and then somebody looks for a release, tells of a new one once and fetches it', async () => {
   let latestVersion = '1.0.0'
@@ -115,11 +113,11 @@ test('a download waits for the check that runs, and for the one before it that w
   })
   void lifecycle.checkNow()
   void lifecycle.downloadNow()
-  await vi.waitFor(() => expect(queries).toHaveLength(1), patience)
+  await vi.waitFor(() => expect(queries).toHaveLength(1))
   expect(lifecycle.cancelDownload().phase).toBe('available')
   const again = lifecycle.downloadNow()
   queries[0]!(true)
-  await vi.waitFor(() => expect(queries).toHaveLength(2), patience)
+  await vi.waitFor(() => expect(queries).toHaveLength(2))
   queries[1]!(true)
   expect(await again).toMatchObject({ phase: 'ready', latestVersion: '1.1.0' })
   expect(logError).not.toHaveBeenCalled()

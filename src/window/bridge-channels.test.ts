@@ -124,7 +124,7 @@ test('the user has the pages of agents through the bridge, and nothing passes fo
     expect(await ask(`${browser}.state('${id}', 'talk').then((page) => page.loading)`)).toBe(true),
   )
   void ask(`${browser}.close('${id}', 'talk')`)
-  await vi.waitFor(async () => expect(new Set(await ask<string[]>('said'))).toEqual(new Set(['human', id])), 10_000)
+  await vi.waitFor(async () => expect(new Set(await ask<string[]>('said'))).toEqual(new Set(['human', id])))
 })
 
 test('the page opens one handed-over folder after the other, and one that it was opening when it went never again', async () => {

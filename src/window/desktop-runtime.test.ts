@@ -66,10 +66,10 @@ test('one shell at a time; one that is registered after the start opens its wind
 
   hangsUp = true
   const disposeSecond = runtime.schedule(spec('/'))
-  await vi.waitFor(() => expect(logged()).toContain('the window could not be opened again'), 10_000)
+  await vi.waitFor(() => expect(logged()).toContain('the window could not be opened again'))
   hangsUp = false
   runtime.show()
-  await vi.waitFor(() => expect(mainWindow()?.visible).toBe(true), 10_000)
+  await vi.waitFor(() => expect(mainWindow()?.visible).toBe(true))
   await Promise.all([runtime.mountScheduled(), dispose()])
 
   const { page } = mainWindow()!
@@ -79,7 +79,7 @@ test('one shell at a time; one that is registered after the start opens its wind
   await died
   runtime.show()
   runtime.show()
-  await vi.waitFor(() => expect([page.destroyed, mainWindow()?.visible]).toEqual([true, true]), 10_000)
+  await vi.waitFor(() => expect([page.destroyed, mainWindow()?.visible]).toEqual([true, true]))
   expect(allWindows().length).toBe(2)
 
   // What the user has put away stays away when the browser has to be replaced.
@@ -91,7 +91,7 @@ test('one shell at a time; one that is registered after the start opens its wind
   await new Promise((resolve) => restored.once('readyToShow', resolve))
   expect(restored.visible).toBe(false)
   runtime.show()
-  await vi.waitFor(() => expect(mainWindow()?.visible).toBe(true), 10_000)
+  await vi.waitFor(() => expect(mainWindow()?.visible).toBe(true))
 
   // As happens when the user closes it after that: nothing can keep it open then.
   mainWindow()!.destroy()
@@ -106,7 +106,7 @@ test('a page that runs is well, whatever it still loads', async () => {
   const dispose = runtime.schedule(spec('/slow'))
   const verdict = runtime.beginRendererBootMonitoring(healthy)
   const mount = runtime.mountScheduled()
-  await vi.waitFor(() => expect(mainWindow()).toBeDefined(), 10_000)
+  await vi.waitFor(() => expect(mainWindow()).toBeDefined())
   runtime.reportRendererBoot({ status: 'healthy' })
   await mount
   expect(await verdict).toEqual({ report: { status: 'healthy' } })

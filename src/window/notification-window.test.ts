@@ -38,16 +38,13 @@ function card(title: string, more: Partial<DesktopAttentionRequest> = {}): Deskt
   return { key: title, title, body: 'Text', actions: approval, timeoutMs: 60_000, ...more }
 }
 
-/** On a busy machine. */
-const patience = { timeout: 10_000 }
-
 /** The page of the card window, once it shows the card. */
 async function shows(title: string) {
   return await vi.waitFor(async () => {
     const { page, visible } = allWindows().at(-1)!
     expect([visible, await page.runScript(`document.querySelector('h1')?.innerText`)]).toEqual([true, title])
     return page
-  }, patience)
+  })
 }
 
 const click = (selector: string) => `document.querySelector(${JSON.stringify(selector)}).click()`
@@ -126,7 +123,7 @@ test('a choice counts for the card that was seen, and only when that card offers
   const first = new AbortController()
   const seen = cards.present(card('Seen'), first.signal)
   const page = await shows('Seen')
-  await vi.waitFor(async () => expect(await page.runScript('outerHeight')).toBe(192), patience)
+  await vi.waitFor(async () => expect(await page.runScript('outerHeight')).toBe(192))
   const next = cards.present(card('Next'))
   first.abort()
   // The card that has just ended is still what the user sees.
@@ -141,7 +138,7 @@ test('a choice counts for the card that was seen, and only when that card offers
 
   const opened = cards.present(card('Opens', { actions: [open] }))
   await shows('Opens')
-  await vi.waitFor(async () => expect(await page.runScript('outerHeight')).toBe(148), patience)
+  await vi.waitFor(async () => expect(await page.runScript('outerHeight')).toBe(148))
   await page.runScript(click('header button'))
   expect(await opened).toEqual({ kind: 'dismissed' })
   expect(reveal).toHaveBeenCalledOnce()

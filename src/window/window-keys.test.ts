@@ -43,5 +43,5 @@ test('keys of the window zoom within bounds and open the tools; others are for t
   await vi.waitFor(async () => {
     await press('F12', 'F12')
     expect(await page.runScript('pressed')).toContain('F12F12')
-  }, 10_000)
+  })
 })

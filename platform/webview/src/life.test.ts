@@ -52,7 +52,7 @@ afterAll(async () => {
   for (const child of started) child.kill('SIGKILL')
   // Their browsers end a moment later, and write until then.
   const locks = () => readdirSync(folder, { recursive: true }).filter((file) => String(file).endsWith('SingletonLock'))
-  await vi.waitFor(() => expect(locks()).toEqual([]), 10_000)
+  await vi.waitFor(() => expect(locks()).toEqual([]))
   rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 

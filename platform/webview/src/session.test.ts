@@ -11,8 +11,6 @@ import { app, createChildView, createWindow, session } from './index.ts'
 import { endBrowsers, restBrowser, startedBrowser } from './runtime.ts'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'webview-session-'))
-/** On a busy machine. */
-const patience = { timeout: 4000 }
 const MiB = 2 ** 20
 const servers: Server[] = []
 let origin: string
@@ -112,7 +110,7 @@ test('a page may record when it is allowed at that moment; no frame inside it ev
   })
   const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
   await page.debugger.send('Target.setAutoAttach', attach)
-  await vi.waitFor(() => expect(frames).toHaveLength(1), patience)
+  await vi.waitFor(() => expect(frames).toHaveLength(1))
   expect(await frames[0]).toMatchObject({ result: { value: ['NotAllowedError', 'NotAllowedError', 'denied'] } })
   expect(await page.runScript(`frames[2].eval(${JSON.stringify(record)})`)).toBe('NotAllowedError')
   page.debugger.detach()
@@ -127,7 +125,7 @@ test('workers start, and a page stands in the history with its title', async () 
   ])`
   expect(await page.runScript(answers)).toEqual(['own', 'shared'])
   await page.runScript(`document.title = 'Named'; 0`)
-  await vi.waitFor(() => expect(page.history.entries.at(-1)).toMatchObject({ title: 'Named' }), patience)
+  await vi.waitFor(() => expect(page.history.entries.at(-1)).toMatchObject({ title: 'Named' }))
 })
 
 test('a partition serves pages of the open web itself, in parts where they are large, and lets nothing else through', async () => {
@@ -190,7 +188,7 @@ test('a partition in memory is forgotten with the last of its pages', async () =
   views[0]!.page.close()
   expect(await contexts()).toHaveLength(before.length + 1)
   views[1]!.page.close()
-  await vi.waitFor(async () => expect(await contexts()).toEqual(before), patience)
+  await vi.waitFor(async () => expect(await contexts()).toEqual(before))
 })
 
 test('a partition that outlives its pages needs no browser without them, and loses nothing by that', async () => {

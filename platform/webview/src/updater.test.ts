@@ -41,7 +41,7 @@ mv "${said}.partial" "${said}"`,
       env: { ...process.env, SystemRoot: folder },
     })
     expect(stdout).toBe('false\n')
-    await vi.waitFor(() => expect(existsSync(said)).toBe(true), 10_000)
+    await vi.waitFor(() => expect(existsSync(said)).toBe(true))
     expect(readFileSync(said, 'utf8')).toBe(`${installer}\n${process.execPath}\n`)
   },
 )

@@ -11,8 +11,6 @@ import type { DesktopPage } from './page/page.ts'
 import { hasDisplay, startDisplay } from './test-display.ts'
 import { dragFiles } from './x11/drag-source.ts'
 
-/** On a busy machine. */
-const patience = { timeout: 4000 }
 const AREA = { x: 100, y: 50, width: 600, height: 400 }
 let display: Awaited<ReturnType<typeof startDisplay>>
 let server: Server
@@ -84,11 +82,11 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
       await vi.waitFor(async () => {
         const [blue, green] = (await window.page.capture({ x: 300, y: 200, width: 1, height: 1 })).bitmap()
         expect([blue, green]).toEqual([0, 128])
-      }, patience)
+      })
     }
     await click(20, 20)
     await press('k', 'k')
-    await vi.waitFor(async () => expect(await view.page.runScript('text.value')).toBe('k'), patience)
+    await vi.waitFor(async () => expect(await view.page.runScript('text.value')).toBe('k'))
 
     await view.page.runScript(`list.onchange = () => text.value = list.value; 0`)
     await click(220, 20)
@@ -97,7 +95,7 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
       await press('ArrowDown')
       await press('Enter')
       expect(await view.page.runScript('text.value')).toBe('two')
-    }, patience)
+    })
 
     theme.source = 'dark'
     expect(await view.page.runScript(`matchMedia('(prefers-color-scheme: dark)').matches`)).toBe(true)
@@ -118,12 +116,9 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
     await vi.waitFor(async () => {
       await click(left + 125 * drawn, 225 * drawn)
       expect(await view.page.runScript('clicked.at(-1)')).toBe(42)
-    }, patience)
+    })
     if (size) await tools.send('Emulation.clearDeviceMetricsOverride')
-    await vi.waitFor(
-      async () => expect(await view.page.runScript('[innerWidth, innerHeight]')).toEqual([600, 400]),
-      patience,
-    )
+    await vi.waitFor(async () => expect(await view.page.runScript('[innerWidth, innerHeight]')).toEqual([600, 400]))
   })
 
   test('a page that opens for those it knows asks the user who they are, until it knows', async () => {
@@ -140,7 +135,7 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
       await vi.waitFor(async () => {
         await click(300, 95)
         expect(await window.page.runScript('document.activeElement.role')).toBe('dialog')
-      }, patience)
+      })
       for (const key of ['k', 'Tab', password, 'Enter']) await press(key, key)
       await loaded
       expect(await text()).toBe(answer)
@@ -183,7 +178,7 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
       const link = `Object.assign(document.createElement('a'), { href: 'data:,x', download: '${name}' })`
       const before = ends.length
       await page.runScript(`${link}.click()`, options)
-      await vi.waitFor(() => expect(ends).toHaveLength(before + 1), patience)
+      await vi.waitFor(() => expect(ends).toHaveLength(before + 1))
     }
     page.downloads = 999
     for (const name of ['last.txt', 'refused.txt']) await save(name)
@@ -207,7 +202,7 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
     expect(opened).toEqual([])
     for (const touched of [1, 2]) {
       await click(20, 20)
-      await vi.waitFor(() => expect(opened).toHaveLength(touched), patience)
+      await vi.waitFor(() => expect(opened).toHaveLength(touched))
     }
     await view.page.runScript('0')
     expect(opened).toEqual([`${origin}/opened`, `${origin}/opened`])
@@ -224,17 +219,15 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
     }
     await view.page.load(`${origin}/drop`)
     await drop(AREA.x + 50, AREA.y + 50)
-    await vi.waitFor(
-      async () => expect(await view.page.runScript('dropped')).toEqual([['a file.txt', 'content', null]]),
-      patience,
+    await vi.waitFor(async () =>
+      expect(await view.page.runScript('dropped')).toEqual([['a file.txt', 'content', null]]),
     )
 
     view.setVisible(false)
     await window.page.load(`${origin}/drop`)
     await drop(AREA.x + 50, AREA.y + 50)
-    await vi.waitFor(
-      async () => expect(await window.page.runScript('dropped')).toEqual([['a file.txt', 'content', file]]),
-      patience,
+    await vi.waitFor(async () =>
+      expect(await window.page.runScript('dropped')).toEqual([['a file.txt', 'content', file]]),
     )
   })
 
@@ -248,10 +241,10 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
     const isMuted = () => quiet.page.runScript('player.muted')
     expect(await isMuted()).toBe(true)
     // The browser changes where the sound goes when it has the time.
-    await vi.waitFor(async () => expect(await quiet.page.runScript('context.sinkId.type')).toBe('none'), patience)
+    await vi.waitFor(async () => expect(await quiet.page.runScript('context.sinkId.type')).toBe('none'))
     for (const isSeen of [true, false]) {
       quiet.setVisible(isSeen)
-      await vi.waitFor(async () => expect(await isMuted()).toBe(!isSeen), patience)
+      await vi.waitFor(async () => expect(await isMuted()).toBe(!isSeen))
     }
     quiet.page.close()
   })
@@ -265,7 +258,7 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
     await press('Control')
     await click(20, 20)
     await press('a', 'a')
-    await vi.waitFor(async () => expect(await view.page.runScript('text.value')).toBe('a'), patience)
+    await vi.waitFor(async () => expect(await view.page.runScript('text.value')).toBe('a'))
     expect(touched).toHaveBeenCalledTimes(2)
     // All that a screen reader has of the picture.
     const { nodes } = await window.page.debugger.send('Accessibility.getFullAXTree')
@@ -273,7 +266,7 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
     expect(names).toContain('Draft – web page, F6 leaves it')
     for (const [at, leaves] of [false, true].entries()) {
       const loaded = view.page.load(`${origin}/form`)
-      await vi.waitFor(() => expect(dialogs[at]?.type).toBe('beforeunload'), patience)
+      await vi.waitFor(() => expect(dialogs[at]?.type).toBe('beforeunload'))
       // While a box of the browser's own is open, the user can answer in no other window.
       const box = view.page.debugger.send('Page.handleJavaScriptDialog', { accept: false })
       await expect(box).rejects.toThrow('No dialog is showing')
@@ -289,9 +282,9 @@ describe.skipIf(!hasDisplay)('a view in a window', () => {
     const { session } = await (view.page as DesktopPage).opened
     // Whoever works with the page by the contract keeps it awake.
     const hidden = async () => (await session.send('Runtime.evaluate', { expression: 'document.hidden' })).result.value
-    await vi.waitFor(async () => expect(await hidden()).toBe(true), 20_000)
+    await vi.waitFor(async () => expect(await hidden()).toBe(true))
     window.destroy()
-    await vi.waitFor(() => expect(view.page.destroyed).toBe(true), patience)
+    await vi.waitFor(() => expect(view.page.destroyed).toBe(true))
   })
 })
 

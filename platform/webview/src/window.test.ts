@@ -20,8 +20,6 @@ import type { XConnection } from './x11/connection.ts'
 import { words } from './x11/connection.ts'
 import { nativeWindows } from './x11/windows.ts'
 
-/** On a busy machine. */
-const patience = { timeout: 4000 }
 let display: Awaited<ReturnType<typeof startDisplay>>
 let folder: string
 let x: XConnection
@@ -62,7 +60,7 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     await Promise.all([next(window, 'hide'), closeAsUser('Its own')])
     expect([window.visible, window.destroyed, await isMapped('Its own')]).toEqual([false, false, false])
     // Out of sight, it rests.
-    await vi.waitFor(async () => expect(await window.page.runScript('document.hidden')).toBe(true), patience)
+    await vi.waitFor(async () => expect(await window.page.runScript('document.hidden')).toBe(true))
 
     // Whoever starts the browser itself means the application that it belongs to.
     const activated = new Promise((resolve) => app.once('activated', () => resolve(true)))
@@ -84,7 +82,7 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     await window.page.load('data:text/html,<title>Large</title>')
     window.show()
     const room = (await primaryDisplay()).workArea.height - 40
-    await vi.waitFor(async () => expect(await window.page.runScript('innerHeight')).toBe(room), patience)
+    await vi.waitFor(async () => expect(await window.page.runScript('innerHeight')).toBe(room))
     const hints = await x.ask(20, 0, words(await find('Large'), 40, 0, 0, 18))
     expect(hints.readUInt32LE(32 + 24)).toBe(2 * room)
     window.destroy()
@@ -162,10 +160,7 @@ describe.skipIf(!hasDisplay)('on a display', () => {
       card.showInactive()
       await shown
       const { x, y, width } = corner(height)
-      await vi.waitFor(
-        async () => expect(await card.page.runScript(state)).toEqual([x, y, width, height, false]),
-        patience,
-      )
+      await vi.waitFor(async () => expect(await card.page.runScript(state)).toEqual([x, y, width, height, false]))
       expect([main.focused, card.focused]).toEqual([true, false])
       const hidden = next(card, 'hide')
       card.hide()
@@ -178,28 +173,27 @@ describe.skipIf(!hasDisplay)('on a display', () => {
       const [x, y, width, height] = await main.page.runScript<number[]>('[screenX, screenY, innerWidth, innerHeight]')
       expect([x! + width!, y]).toEqual([workArea.width, 0])
       expect(Math.abs(height! - workArea.height)).toBeLessThan(2)
-    }, patience)
+    })
 
     // Its display has gone, and whoever asks for it finds it again.
     x.request(12, 0, words(await find('Far away'), 1, 7000))
     const place = () => main.page.runScript<number>('screenX')
-    await vi.waitFor(async () => expect(await place()).toBe(3500), patience)
+    await vi.waitFor(async () => expect(await place()).toBe(3500))
     main.show()
-    await vi.waitFor(async () => expect(await place()).toBeLessThan(workArea.width / 2), patience)
+    await vi.waitFor(async () => expect(await place()).toBeLessThan(workArea.width / 2))
     // Another display is smaller.
     const height = () => main.page.runScript<number>('innerHeight')
     x.request(12, 0, words(await find('Far away'), 8, 2 * (workArea.height + 200)))
-    await vi.waitFor(async () => expect(await height()).toBe(workArea.height + 200), patience)
+    await vi.waitFor(async () => expect(await height()).toBe(workArea.height + 200))
     main.show()
-    await vi.waitFor(async () => expect(await height()).toBeLessThan(workArea.height), patience)
+    await vi.waitFor(async () => expect(await height()).toBeLessThan(workArea.height))
 
     // Nobody here looks after windows, and yet it can be put away and comes back.
     main.minimize()
-    await vi.waitFor(async () => expect(await main.page.runScript('document.hidden')).toBe(true), patience)
+    await vi.waitFor(async () => expect(await main.page.runScript('document.hidden')).toBe(true))
     main.restore()
-    await vi.waitFor(
-      async () => expect(await main.page.runScript('[document.hidden, document.hasFocus()]')).toEqual([false, true]),
-      patience,
+    await vi.waitFor(async () =>
+      expect(await main.page.runScript('[document.hidden, document.hasFocus()]')).toEqual([false, true]),
     )
     main.destroy()
   })
@@ -208,7 +202,7 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     const window = createWindow({ title: 'Given' })
     window.page.on('titleChanged', (event) => event.cancel())
     await window.page.load('data:text/html,<title>Its own</title>')
-    await vi.waitFor(async () => expect(await window.page.runScript('document.title')).toBe('Given'), patience)
+    await vi.waitFor(async () => expect(await window.page.runScript('document.title')).toBe('Given'))
     window.destroy()
   })
 
@@ -227,11 +221,11 @@ describe.skipIf(!hasDisplay)('on a display', () => {
       description: { value: options.detail },
     })
     expect(window.enabled).toBe(false)
-    await vi.waitFor(() => expect(window.focused).toBe(false), patience)
+    await vi.waitFor(() => expect(window.focused).toBe(false))
     const turnedTo = new Promise((resolve) => window.once('focus', resolve))
     window.focus()
     await turnedTo
-    await vi.waitFor(() => expect(window.focused).toBe(false), patience)
+    await vi.waitFor(() => expect(window.focused).toBe(false))
     expect(await box.runScript(`document.querySelector('p').textContent`)).toBe(options.detail)
     await box.runScript('document.querySelector("button").click()')
     expect(await byButton).toEqual({ response: 2 })
@@ -249,7 +243,7 @@ describe.skipIf(!hasDisplay)('on a display', () => {
       const answer = showMessageBox({ ...options, detail: 'Now or never. '.repeat(count) })
       const page = await dialog()
       const room = 'innerHeight - document.documentElement.getBoundingClientRect().height'
-      await vi.waitFor(async () => expect(Math.abs(await page.runScript(room))).toBeLessThan(1), patience)
+      await vi.waitFor(async () => expect(Math.abs(await page.runScript(room))).toBeLessThan(1))
       page.close()
       await answer
     }
@@ -266,7 +260,7 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     const ok = `[...document.querySelectorAll('button')].at(-1)`
     expect(await long.runScript(`[${ok}.textContent, ${ok}.disabled]`)).toEqual(['OK', true])
     await long.runScript(`document.querySelector('p').scrollTo(0, 10000)`)
-    await vi.waitFor(async () => expect(await long.runScript(`${ok}.disabled`)).toBe(false), patience)
+    await vi.waitFor(async () => expect(await long.runScript(`${ok}.disabled`)).toBe(false))
     await long.runScript(`document.querySelector('input').value += '!'; ${ok}.click()`)
     expect(await byReading).toEqual({ response: 0, text: 'tea!' })
     window.destroy()
@@ -296,7 +290,7 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     // The next dialog begins there, tells of a path that leads nowhere, and makes a folder.
     const third = showOpenDialog({ folders: true })
     const page = await dialog()
-    await vi.waitFor(async () => expect(await page.runScript('path.value')).toBe(place), patience)
+    await vi.waitFor(async () => expect(await page.runScript('path.value')).toBe(place))
     await press(page, 'ArrowDown')
     const { nodes } = await accessibilityOf(page)
     const { properties } = nodes.find(({ role }) => role.value === 'listbox')
@@ -305,10 +299,7 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     await page.runScript(`path.value = '/no/such/place'; path.focus()`)
     await press(page, 'Enter')
     const said = `document.querySelector('[role=alert]').textContent`
-    await vi.waitFor(
-      async () => expect(await page.runScript(said)).toBe('There is no folder “/no/such/place”.'),
-      patience,
-    )
+    await vi.waitFor(async () => expect(await page.runScript(said)).toBe('There is no folder “/no/such/place”.'))
     for (const [name, problem] of [
       ['../elsewhere', 'The folder “../elsewhere” can’t be made here.'],
       ['a folder', 'There is already something called “a folder”.'],
@@ -316,23 +307,23 @@ describe.skipIf(!hasDisplay)('on a display', () => {
     ]) {
       await page.runScript(`document.getElementById('name').hidden && make.click()`)
       await page.runScript(`document.getElementById('name').value = '${name}'; make.click()`)
-      await vi.waitFor(async () => expect(await page.runScript(said)).toBe(problem), patience)
+      await vi.waitFor(async () => expect(await page.runScript(said)).toBe(problem))
     }
-    await vi.waitFor(async () => expect(await page.runScript('path.value')).toBe(path.join(place, 'tea')), patience)
+    await vi.waitFor(async () => expect(await page.runScript('path.value')).toBe(path.join(place, 'tea')))
     await page.runScript(`open.click()`)
     expect((await third).paths).toEqual([path.join(place, 'tea')])
 
     // Whoever has chosen the folder that was open most often wants it again.
     const fourth = showOpenDialog({ files: true })
     const again = await dialog()
-    await vi.waitFor(async () => expect(await again.runScript('path.value')).toBe(path.join(place, 'tea')), patience)
+    await vi.waitFor(async () => expect(await again.runScript('path.value')).toBe(path.join(place, 'tea')))
     await again.runScript(`path.value = ${JSON.stringify(path.join(place, '1 file.txt'))}; path.focus()`)
     await press(again, 'Enter')
     expect((await fourth).paths).toEqual([path.join(place, '1 file.txt')])
 
     const fifth = showOpenDialog({ folders: true })
     const beside = await dialog()
-    await vi.waitFor(async () => expect(await beside.runScript('path.value')).toBe(place), patience)
+    await vi.waitFor(async () => expect(await beside.runScript('path.value')).toBe(place))
     await press(beside, 'Escape')
     await fifth
   })
@@ -347,7 +338,7 @@ async function dialog(): Promise<DesktopPage> {
     const page = [...pages].find(({ url, loading }) => url.startsWith('desktop-dialog:') && !loading)
     if (!page) throw new Error('No dialog is open')
     return page
-  }, patience)
+  })
 }
 
 async function accessibilityOf(page: DesktopPage): Promise<{ nodes: any[] }> {
@@ -367,7 +358,7 @@ async function find(title: string): Promise<number> {
   return await vi.waitFor(async () => {
     for (const [window, name] of await titles()) if (name.startsWith(title)) return window
     throw new Error(`No window is called ${title}`)
-  }, patience)
+  })
 }
 
 async function titles(): Promise<Map<number, string>> {

@@ -181,7 +181,7 @@ test('a new company is told of when its founder has entered it', async () => {
   answer({ status: 'authenticated' })
   await button('检查并进入组织').click()
   await expect.element(page.getByRole('status')).toHaveTextContent('企业创建成功，已进入组织')
-  await expect.poll(() => page.getByRole('status').elements(), { timeout: 7000 }).toEqual([])
+  await expect.poll(() => page.getByRole('status').elements()).toEqual([])
 })
 
 test('a narrow window has room for the panel alone', async () => {

@@ -18,7 +18,7 @@ test('a command that was given up is asked to end, and its caller doesn’t wait
     process.on('SIGINT', () => { writeFileSync(__dirname + '/asked', ''); process.exit() })
     setInterval(() => {}, 1000)
     writeFileSync(__dirname + '/begun', '')`)
-  const happens = (name: string) => vi.waitFor(() => expect(existsSync(path.join(folder, name))).toBe(true), 5000)
+  const happens = (name: string) => vi.waitFor(() => expect(existsSync(path.join(folder, name))).toBe(true))
   const runner = createTabwrightRunner(command)
   const unwanted = new AbortController()
   const running = runner.run(['observe'], { signal: unwanted.signal, tag: 'page' })

@@ -72,7 +72,7 @@ test('what cannot become a workspace is told for a while', async () => {
   vi.stubGlobal('__KVR_DESKTOP_FILE_PATH__', undefined)
   drag('drop', ['one'])
   await vi.waitFor(() => expect(said()).toBe('Velquarin could not read this folder path'))
-  await vi.waitFor(() => expect(said()).toBe(''), 10_000)
+  await vi.waitFor(() => expect(said()).toBe(''))
   remove()
   expect(drag('dragover', ['one'])).toBe(false)
 })

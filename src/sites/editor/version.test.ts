@@ -37,7 +37,7 @@ test('a cancelled look at the registry fails with the reason of its caller', asy
   const [root, caller] = [testFolder(), new AbortController()]
   const version = latestNewSiteEditorVersion(root, npm, await realSubprocess(), operation(caller.signal))
   const failure = expect(version).rejects.toThrow('enough')
-  await vi.waitFor(() => expect(existsSync(path.join(root, 'asked'))).toBe(true), 5_000)
+  await vi.waitFor(() => expect(existsSync(path.join(root, 'asked'))).toBe(true))
   caller.abort(new Error('enough'))
   await failure
 })

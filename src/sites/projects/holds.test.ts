@@ -47,7 +47,6 @@ const [steps, ...rows] = TABLE.trim()
 
 test.each(rows.map(([work, ...answers]) => [work!, answers] as const))(
   'who may work on a project, and what the others hear: %s',
-  { timeout: 60_000 },
   async (work, answers) => {
     const ask = await testHeldSite(work)
     for (const [index, step] of steps!.entries()) {

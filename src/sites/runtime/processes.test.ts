@@ -119,12 +119,12 @@ posixTest('a server that dies later has failed, and its port stays taken until i
   const { url, port } = await manager.start(site, pageOf(site))
   await expect(fetch(`${url}die`)).rejects.toThrow()
   const died = () => expect(manager.snapshot(site.id)).toMatchObject({ status: 'failed', managed: true, port })
-  await vi.waitFor(died, { timeout: 10_000 })
+  await vi.waitFor(died)
   await expect(manager.start(site, pageOf(site))).rejects.toThrow('local site process exited with code 7')
   expect(() => manager.forget(site.id)).toThrow('cannot forget a local site while its process is active')
 
   const released = () => expect(manager.snapshot(site.id)).toMatchObject({ status: 'failed', managed: false })
-  await vi.waitFor(released, { timeout: 10_000 })
+  await vi.waitFor(released)
   expect(manager.snapshot(site.id).message).toContain('stdout:\n')
   expect((await manager.start(site, pageOf(site))).status).toBe('running')
 })
@@ -138,7 +138,7 @@ posixTest('a server ends with its folder', async () => {
   // As a dev server does that still writes its cache.
   writeFiles(site.root, { 'node_modules/.vite/deps/package.json': '' })
   const ended = { status: 'failed', managed: false, message: expect.stringMatching(/^local site folder has gone/) }
-  await vi.waitFor(() => expect(manager.snapshot(site.id)).toMatchObject(ended), { timeout: 10_000 })
+  await vi.waitFor(() => expect(manager.snapshot(site.id)).toMatchObject(ended))
   await expect(fetch(url!)).rejects.toThrow()
   await expect.poll(() => existsSync(site.root), { timeout: 10_000 }).toBe(false)
 })

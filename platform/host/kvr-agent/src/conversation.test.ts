@@ -335,7 +335,7 @@ test('of an answer under way a host that is killed leaves what was said until a 
   const { home, endpoint } = await scriptedHome({ reasoning: 'Hm.', text: ['Once upon ', 'a time'], hang: true })
   const host = startDoomedHost(home, 'Tell me a story.')
   const kept = () => globSync('kvr/sessions/*/killed/answer.jsonl', { cwd: home })
-  await vi.waitFor(() => expect(readFileSync(path.join(home, kept()[0]!), 'utf8')).toContain('time'), 10_000)
+  await vi.waitFor(() => expect(readFileSync(path.join(home, kept()[0]!), 'utf8')).toContain('time'))
   host.kill('SIGKILL')
   await once(host, 'exit')
 
@@ -364,7 +364,7 @@ posixTest('a host that is killed while a tool runs loses nothing that was said',
     { text: ['That.'] },
   )
   const host = startDoomedHost(home, 'Begin', 'And this?', 'And that?')
-  await vi.waitFor(() => expect(existsSync(path.join(home, 'begun'))).toBe(true), 10_000)
+  await vi.waitFor(() => expect(existsSync(path.join(home, 'begun'))).toBe(true))
   host.kill('SIGKILL')
   await once(host, 'exit')
   rmSync(path.join(home, 'begun'))

@@ -53,7 +53,7 @@ test('a page works through an interruption: calls fail, streams begin anew, remo
 
   host = await startHost(port, 'second')
   link.wake()
-  await vi.waitFor(() => expect(heard).toEqual(['first all', 'second all']), 5000)
+  await vi.waitFor(() => expect(heard).toEqual(['first all', 'second all']))
   expect(await tasks.name()).toEqual({ ok: true, value: 'second' })
   expect(states).toEqual(['connected', 'disconnected', 'connected'])
   expect(plugin).toHaveBeenCalledOnce()

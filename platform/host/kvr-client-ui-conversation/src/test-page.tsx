@@ -10,7 +10,7 @@ afterEach(() => {
 })
 
 /** Waits as long as a busy machine may need. */
-export const soon = <T,>(check: () => T) => vi.waitFor(check, 10_000)
+export const soon = <T,>(check: () => T) => vi.waitFor(check)
 
 /** Draws into a fresh place; call it again to draw something else there. */
 export function draw(view: ReactNode): { place: HTMLElement; again: (view: ReactNode) => void } {

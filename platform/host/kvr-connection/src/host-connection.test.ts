@@ -189,7 +189,7 @@ test('a page that stops reading is let go before its unread streams fill the mem
   const page = await openPage()
   page.send({ type: 'watch', id: 1, remote: 'flood', stream: 'blocks', args: [] })
   page.socket.pause()
-  await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce(), 5000)
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledOnce())
 })
 
 test('a page is not let go for one long state, however soon something else follows', async () => {

@@ -405,7 +405,7 @@ test('a title is asked for in a bounded answer, under whichever name the endpoin
   const before = signals()
   endpoint.answer(() => ({ text: ['Cats'] }))
   for (let count = 0; count < 20; count += 1) await name(60_000)
-  await vi.waitFor(() => expect(signals()).toBeLessThan(before + 20), { timeout: 5000 })
+  await vi.waitFor(() => expect(signals()).toBeLessThan(before + 20))
 })
 
 test('the conversation is sent as endpoints accept it', async () => {

@@ -80,7 +80,7 @@ const hasOffice = (() => {
   }
 })()
 
-test.runIf(hasOffice)('nothing is fetched for a document', { timeout: 60_000 }, async () => {
+test.runIf(hasOffice)('nothing is fetched for a document', async () => {
   const asked: (string | undefined)[] = []
   const server = createServer(({ url }, answer) => {
     asked.push(url)

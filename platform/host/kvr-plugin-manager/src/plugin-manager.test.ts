@@ -117,7 +117,7 @@ test('a package is installed, switched off and on again, and removed', async () 
     error: { code: 'install-failed', diagnostic: expect.stringContaining('nothing') },
   })
   expect(lstatSync(path.join(dir, 'package.json')).isSymbolicLink()).toBe(true)
-}, 60_000)
+})
 
 posixTest(
   'a package that is installed again from the same archive is switched on again',

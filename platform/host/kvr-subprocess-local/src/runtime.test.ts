@@ -127,10 +127,10 @@ posixTest('when the host is killed, what could go on for ever ends, and other wo
   const host = spawn(process.execPath, ['--input-type=module', '-e', text], { stdio: ['ignore', 'pipe', 'inherit'] })
   let said = ''
   host.stdout.on('data', (data) => (said += data))
-  await vi.waitFor(() => expect(said.match(/\n/g)).toHaveLength(2), 5000)
+  await vi.waitFor(() => expect(said.match(/\n/g)).toHaveLength(2))
   const [other, guarded] = [/false (\d+)/, /true (\d+)/].map((pid) => Number(pid.exec(said)![1])) as [number, number]
   host.kill('SIGKILL')
-  await vi.waitFor(() => expect(() => process.kill(-guarded, 0)).toThrow('ESRCH'), 5000)
+  await vi.waitFor(() => expect(() => process.kill(-guarded, 0)).toThrow('ESRCH'))
   process.kill(-other, 'SIGKILL')
 })
 

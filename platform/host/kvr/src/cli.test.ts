@@ -55,7 +55,7 @@ test('packages are added from where the user is, by two processes at once, and r
   expect(JSON.parse((await run('--dump-config')).output)).toEqual([{ id: 'first', name: 'one' }])
   expect((await run('plugin', 'remove', 'one', '--profile', 'web')).exitCode).toBe(0)
   expect(bundles()).toEqual(['two'])
-}, 60_000)
+})
 
 test.each([
   [['plugin', 'add', './nothing'], 1, 'nothing does not exist'],

@@ -178,7 +178,7 @@ test('a start without the service takes its user for who it was, and one after t
   later.auth.subscribe(changed)
   expect(later.auth.automationIdentityLoading()).toBe(true)
   mend()
-  await vi.waitFor(() => expect(changed).toHaveBeenCalledOnce(), { timeout: 5000 })
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledOnce())
   expect(later.auth.automationIdentityLoading()).toBe(false)
 
   services.accounts.sessions.closeAll(auth.snapshot().user!.id!)

@@ -6,8 +6,6 @@ import { app, createWindow } from '../index.ts'
 import { endBrowsers } from '../runtime.ts'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'webview-manners-'))
-/** On a busy machine. */
-const patience = { timeout: 4000 }
 
 afterAll(async () => {
   await endBrowsers()
@@ -34,10 +32,10 @@ test('a right click offers what can be done with text, unless the page does some
   await page.runScript(`document.querySelector('input').select()`)
   await rightClick(100, 20)
   await press('ArrowDown', 'Enter')
-  await vi.waitFor(async () => expect(await value()).toBe(''), patience)
+  await vi.waitFor(async () => expect(await value()).toBe(''))
   await rightClick(100, 20)
   await press('ArrowDown', 'Enter')
-  await vi.waitFor(async () => expect(await value()).toBe('moved'), patience)
+  await vi.waitFor(async () => expect(await value()).toBe('moved'))
 
   await rightClick(300, 300)
   expect(await isOpen()).toBe(false)

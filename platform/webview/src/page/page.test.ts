@@ -11,8 +11,6 @@ import { app, channels, createWindow, session } from '../index.ts'
 import { endBrowsers } from '../runtime.ts'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'webview-page-'))
-/** On a busy machine. */
-const patience = { timeout: 4000 }
 let server: Server
 let origin: string
 let window: Window
@@ -78,7 +76,7 @@ function next<Name extends keyof PageEvents>(event: Name): Promise<PageEvents[Na
 
 test('a page that is still loading no longer has the title of the one before', async () => {
   await page.load(`${origin}/`)
-  await vi.waitFor(() => expect(page.title).toBe('Home'), patience)
+  await vi.waitFor(() => expect(page.title).toBe('Home'))
   const arrived = next('navigated')
   void page.load(`${origin}/endless`).catch(() => undefined)
   await arrived
@@ -170,10 +168,10 @@ test('large bytes arrive whole and in order, and are read only as fast as the ot
   const heard: number[] = []
   channels.on('size', (_sender, bytes) => heard.push(bytes.length))
   await page.runScript(`for (const size of [${size}, 5, 0]) desktop.tell('size', new Uint8Array(size)); 0`)
-  await vi.waitFor(() => expect(heard).toEqual([size, 5, 0]), patience)
+  await vi.waitFor(() => expect(heard).toEqual([size, 5, 0]))
   await page.runScript(`sizes = []; desktop.listen('size', (bytes) => sizes.push(bytes.length)); 0`)
   for (const length of [size, 5, 0]) page.send('size', new Uint8Array(length))
-  await vi.waitFor(async () => expect(await page.runScript('sizes')).toEqual([size, 5, 0]), patience)
+  await vi.waitFor(async () => expect(await page.runScript('sizes')).toEqual([size, 5, 0]))
 
   channels.handle('gone', async () => {
     const blob = await openAsBlob(file)
@@ -218,7 +216,7 @@ test('only the main frame of the trusted address has the bridge, and no more of 
     dispatchEvent(forge('run', '() => desktopBridge.send("forged")'))
     desktop.tell('meant')
   }`)
-  await vi.waitFor(() => expect(reached).toEqual(['meant', 'meant']), patience)
+  await vi.waitFor(() => expect(reached).toEqual(['meant', 'meant']))
 })
 
 test('navigations of every frame are announced and can be stopped, and no page opens a window', async () => {
@@ -281,7 +279,7 @@ test('a site inside a page neither takes the keyboard nor prints by itself, but 
       await page.debugger.send('Input.dispatchMouseEvent', press)
     }
     expect(await page.runScript('printed')).toContain('prints a part')
-  }, patience)
+  })
   page.debugger.detach()
 })
 
@@ -305,13 +303,13 @@ test('a page uses the keys of a browser before they are kept from the browser', 
 test('the page knows its zoom, which the browser keeps for every host', async () => {
   await page.load(`${origin}/next`)
   page.zoomLevel = 2
-  await vi.waitFor(async () => expect(await page.runScript('devicePixelRatio')).toBe(1.25), patience)
+  await vi.waitFor(async () => expect(await page.runScript('devicePixelRatio')).toBe(1.25))
   await page.load(`${origin.replace('127.0.0.1', 'localhost')}/next`)
   expect(page.zoomFactor).toBe(1)
   await page.load(`${origin}/next`)
   expect(page.zoomFactor).toBe(1.25)
   page.zoomLevel = 0
-  await vi.waitFor(async () => expect(await page.runScript('devicePixelRatio')).toBe(1), patience)
+  await vi.waitFor(async () => expect(await page.runScript('devicePixelRatio')).toBe(1))
 })
 
 test('loads end with the page, or with the number of what went wrong', async () => {

@@ -29,7 +29,6 @@ const HANGING = [process.execPath, '-e', 'setInterval(() => {}, 1000)']
 
 test.each(Object.entries(OPERATIONS))(
   'whoever signs in as somebody else hears that, whichever Git was at work: %s',
-  { timeout: 60_000 },
   async (_name, operate) => {
     const site = await testLinkedSite()
     const { runtime, account, register, root, link } = site

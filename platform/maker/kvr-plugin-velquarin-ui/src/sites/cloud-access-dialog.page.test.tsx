@@ -33,7 +33,7 @@ test('a copy that is on its way since before the page was loaded is waited for',
   await expect.element(page.getByText('cloning')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Choose folder' })).not.toBeInTheDocument()
   answers['download-status'] = { running: false, result: {} }
-  await vi.waitFor(() => expect(close).toHaveBeenCalled(), { timeout: 5000 })
+  await vi.waitFor(() => expect(close).toHaveBeenCalled())
 })
 
 test('a copy that comes when its dialog is closed leaves the next dialog alone', async () => {

@@ -168,7 +168,7 @@ test('a site is built by its own script, and served by its name', async () => {
   }
   expect(await get('/')).toEqual([200, 'Green tea'])
   expect(await get('/..%2f..%2f..%2fsites.json')).toEqual([404, ''])
-}, 40_000)
+})
 
 test('sites keep their addresses over a restart, and each organisation has its own', async () => {
   const folder = temporaryFolder()
