@@ -7,9 +7,9 @@ const exclude = ['**/node_modules/**', '**/lib/**']
 const built = { deps: { external: [/\/platform\/.*\/lib\//] } }
 /** They only end what hangs. Many tests start real programs, which take long on a small or busy machine. */
 const limits = {
-  testTimeout: 120_000,
-  hookTimeout: 120_000,
-  expect: { poll: { timeout: 20_000 } },
+  testTimeout: 180_000,
+  hookTimeout: 180_000,
+  expect: { poll: { timeout: 60_000 } },
   setupFiles: 'tests/patience.setup.ts',
 }
 

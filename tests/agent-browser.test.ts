@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Reply, scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { testTabwright } from '../src/browser/tabwright/test-tabwright.ts'
 import { startSite } from '../src/browser/test-site.ts'
-import { type Desktop, machine, patience, press } from './desktop.ts'
+import { type Desktop, machine, press } from './desktop.ts'
 
 const site = startSite({
   '/order': `<h1>Order tea</h1><form action=/answer>
@@ -29,7 +29,7 @@ const goTo = (desktop: Desktop, address: string) =>
       !!field
     }`
     expect(await ask(desktop, script)).toBe(true)
-  }, patience)
+  })
 
 const openPages = (desktop: Desktop) => desktop.run(({ ctx }) => ctx.desktopRuntime.agentBrowser.list())
 
@@ -52,11 +52,11 @@ async function withAgent(environment: NodeJS.ProcessEnv = {}) {
     async say(text: string, ...next: typeof steps) {
       steps.push(...next)
       const isReady = `document.activeElement?.matches('[data-composer-card] textarea')`
-      await vi.waitFor(async () => expect(await ask(desktop, isReady)).toBe(true), patience)
+      await vi.waitFor(async () => expect(await ask(desktop, isReady)).toBe(true))
       const enter = `new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })`
       await ask(desktop, `document.execCommand('insertText', false, '${text}')`)
       await ask(desktop, `document.activeElement.dispatchEvent(${enter})`)
-      await vi.waitFor(() => expect(steps).toEqual([]), patience)
+      await vi.waitFor(() => expect(steps).toEqual([]))
     },
   }
 }
@@ -95,13 +95,13 @@ test('an agent orders on a page inside the window, its user watches and takes ov
     url: `${site.origin}/order`,
   })
   const pictures = `[...document.querySelectorAll('img[alt^="desktop-browser-agent-"]')].filter((image) => image.naturalWidth).length`
-  await vi.waitFor(async () => expect(await ask(desktop, pictures)).toBe(2), patience)
+  await vi.waitFor(async () => expect(await ask(desktop, pictures)).toBe(2))
   const visible = () => desktop.run(({ windows }) => windows()[0]!.views.map((view) => view.visible))
   expect(await visible()).toEqual([false, true])
 
   const button = `document.querySelector('.kvr-browser-control button')`
   await ask(desktop, `${button}.click()`)
-  await vi.waitFor(async () => expect((await openPages(desktop))[1]!.status).toBe('paused'), patience)
+  await vi.waitFor(async () => expect((await openPages(desktop))[1]!.status).toBe('paused'))
   const { sessionId: session_id } = opened[1]
   let answered: unknown
   const said = say(
@@ -114,17 +114,17 @@ test('an agent orders on a page inside the window, its user watches and takes ov
     () => ({ calls: [call('open', { url: `${site.origin}/hang` })] }),
   )
   const step = `document.querySelector('[data-look="running"]')?.parentElement.innerText`
-  await vi.waitFor(async () => expect(await ask(desktop, step)).toContain('Press key'), patience)
+  await vi.waitFor(async () => expect(await ask(desktop, step)).toContain('Press key'))
   expect(answered, 'while the user has control').toBe(undefined)
   await ask(desktop, `${button}.click()`)
   await said
   expect(answered).toEqual({ ok: true })
-  await vi.waitFor(async () => expect((await openPages(desktop))[1]).toMatchObject({ loading: true }), patience)
+  await vi.waitFor(async () => expect((await openPages(desktop))[1]).toMatchObject({ loading: true }))
   await desktop.run(({ ctx }) => ctx.agents.list()[0]!.cancel({ kind: 'user' }))
-  await vi.waitFor(async () => expect(await openPages(desktop)).toHaveLength(1), patience)
+  await vi.waitFor(async () => expect(await openPages(desktop)).toHaveLength(1))
 
   await desktop.run(({ ctx }) => ctx.sessions.close(ctx.agents.list()[0]!.id))
-  await vi.waitFor(async () => expect(await visible()).toEqual([]), patience)
+  await vi.waitFor(async () => expect(await visible()).toEqual([]))
 })
 
 test('nothing that a page asks is agreed to unseen, and its agent hears so', async () => {
@@ -184,7 +184,7 @@ test('what an agent types for a stranger leaves only after one yes of its user',
     (answer) => ({ text: [String(answers.push(answer))] }),
   )
   await press(desktop, 'Reject')
-  await vi.waitFor(async () => expect(answers.at(-1)).toContain('The user has rejected this call'), patience)
+  await vi.waitFor(async () => expect(answers.at(-1)).toContain('The user has rejected this call'))
   await press(desktop, 'Allow for this conversation')
   await told
   expect(answers.at(-1)).toMatchObject({ url: 'http://stranger.example/answer?name=more' })
@@ -198,7 +198,7 @@ test('the user opens a page of their own beside the conversation, and finds it a
   await goTo(desktop, `${site.other.replace('http://', '')}/answer?name=me`)
   // Pages are laid over the window's own, and take its keyboard.
   const hasKeyboard = `document.activeElement.parentElement === document.documentElement && document.activeElement !== document.body`
-  await vi.waitFor(async () => expect(await ask(desktop, hasKeyboard)).toBe(true), patience)
+  await vi.waitFor(async () => expect(await ask(desktop, hasKeyboard)).toBe(true))
   const shown = () =>
     desktop.run(({ windows }) =>
       Promise.all(
@@ -209,12 +209,12 @@ test('the user opens a page of their own beside the conversation, and finds it a
       ),
     )
   for (const isOpen of [true, false, true]) {
-    await vi.waitFor(async () => expect(await shown()).toEqual([[isOpen, 'Tea for metrue']]), patience)
+    await vi.waitFor(async () => expect(await shown()).toEqual([[isOpen, 'Tea for metrue']]))
     await press(desktop, 'Browser')
   }
   await press(desktop, 'Browser')
   await press(desktop, 'Close page')
-  await vi.waitFor(async () => expect(await shown()).toEqual([]), patience)
+  await vi.waitFor(async () => expect(await shown()).toEqual([]))
 })
 
 test('a page beside the conversation covers nothing that lies over the window, such as the sign-in', async () => {
@@ -231,7 +231,7 @@ test('a page beside the conversation covers nothing that lies over the window, s
   await act({ action: 'select-tenant', tenantId: tenants[0].id })
   const reload = async (status: string) => {
     await desktop.run(({ page }) => page()!.reload())
-    await vi.waitFor(async () => expect(await ask(desktop, '__VELQUARIN_AUTH__.status')).toBe(status), patience)
+    await vi.waitFor(async () => expect(await ask(desktop, '__VELQUARIN_AUTH__.status')).toBe(status))
   }
   await reload('authenticated')
   await press(desktop, 'Browser')
@@ -241,14 +241,11 @@ test('a page beside the conversation covers nothing that lies over the window, s
     const found = document.elementFromPoint(x + 50, y + 50)
     x && (found.closest('.kvrVlqLogin') ? 'sign-in' : found.parentElement === document.documentElement ? 'page' : '')
   }`
-  await vi.waitFor(async () => expect(await ask(desktop, topmost)).toBe('page'), patience)
+  await vi.waitFor(async () => expect(await ask(desktop, topmost)).toBe('page'))
   await act({ action: 'logout' })
   await reload('signed-out')
   const visible = () => desktop.run(({ windows }) => windows()[0]!.views.map((view) => view.visible))
-  await vi.waitFor(
-    async () => expect([await visible(), await ask(desktop, topmost)]).toEqual([[true], 'sign-in']),
-    patience,
-  )
+  await vi.waitFor(async () => expect([await visible(), await ask(desktop, topmost)]).toEqual([[true], 'sign-in']))
 })
 
 test('a subagent’s page shows in the conversation that the user sees, and ends with the subagent', async () => {
@@ -264,16 +261,16 @@ test('a subagent’s page shows in the conversation that the user sees, and ends
   })
   await say('Go')
   const visible = () => desktop.run(({ windows }) => windows()[0]!.views.map((view) => view.visible))
-  await vi.waitFor(async () => expect(await visible()).toEqual([true]), patience)
+  await vi.waitFor(async () => expect(await visible()).toEqual([true]))
   await press(desktop, 'Take over')
-  await vi.waitFor(async () => expect((await openPages(desktop))[0]!.owner).toBe('human'), patience)
+  await vi.waitFor(async () => expect((await openPages(desktop))[0]!.owner).toBe('human'))
   endpoint.answer(() => ({ text: ['Thanks.'] }))
   lastWords.resolve('It sells tea.')
-  await vi.waitFor(() => expect(JSON.stringify(endpoint.requests)).toContain('Its last words'), patience)
+  await vi.waitFor(() => expect(JSON.stringify(endpoint.requests)).toContain('Its last words'))
   // Nothing is taken from under the hands of the user.
   expect(await visible()).toEqual([true])
   await press(desktop, 'Hand back')
-  await vi.waitFor(async () => expect(await visible()).toEqual([]), patience)
+  await vi.waitFor(async () => expect(await visible()).toEqual([]))
 })
 
 test('an agent goes on in its user’s own browser, where that is connected', async () => {

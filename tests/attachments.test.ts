@@ -2,7 +2,7 @@ import { copyFileSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } fro
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { type Desktop, drop, machine, patience, press } from './desktop.ts'
+import { type Desktop, drop, machine, press } from './desktop.ts'
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=='
 
@@ -28,24 +28,22 @@ test('what is dropped on the composer reaches the agent, and is still there afte
       desktop,
       `[...document.querySelectorAll('.kvrFileCard[data-state=ready], .kvrImageThumbnail[data-state=ready]')].length`,
     )
-  await vi.waitFor(
-    async () => expect(await script(first, `!!document.querySelector('[data-composer-card]')`)).toBe(true),
-    patience,
+  await vi.waitFor(async () =>
+    expect(await script(first, `!!document.querySelector('[data-composer-card]')`)).toBe(true),
   )
   // At once: a user doesn't wait until a page that has just come knows where files lie.
   await drop(first, '[data-composer-card]', folder, report, notes, image)
-  await vi.waitFor(async () => expect(await shown(first)).toBe(2), patience)
-  await vi.waitFor(
-    async () => expect(await script(first, `fetch('/').then((answer) => answer.text())`)).toContain('_notes_'),
-    patience,
+  await vi.waitFor(async () => expect(await shown(first)).toBe(2))
+  await vi.waitFor(async () =>
+    expect(await script(first, `fetch('/').then((answer) => answer.text())`)).toContain('_notes_'),
   )
   await first.stop()
 
   const second = await start()
   await second.healthy()
-  await vi.waitFor(async () => expect(await shown(second)).toBe(2), patience)
+  await vi.waitFor(async () => expect(await shown(second)).toBe(2))
   await press(second, 'Send')
-  await vi.waitFor(() => expect(endpoint.requests.length).toBeGreaterThan(0), patience)
+  await vi.waitFor(() => expect(endpoint.requests.length).toBeGreaterThan(0))
   const said = JSON.stringify(endpoint.requests[0])
   expect(said).toContain(
     JSON.stringify(`[Local folder (absolute path): ${JSON.stringify(folder)}] @${report}`).slice(1, -1),
@@ -73,7 +71,7 @@ test('an agent reads what was attached without asking, but not what the text mer
   const desktop = await start()
   await desktop.healthy()
   const says = (source: string, expected: unknown) =>
-    vi.waitFor(async () => expect(await script(desktop, source)).toEqual(expected), patience)
+    vi.waitFor(async () => expect(await script(desktop, source)).toEqual(expected))
 
   await says(`!!document.activeElement?.matches('[data-composer-card] textarea')`, true)
   await drop(desktop, '[data-composer-card]', link)

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Reply, scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import type { AutomationDefinition, AutomationDraft } from '../src/automations/schedule.ts'
-import { type Desktop, machine, patience, press } from './desktop.ts'
+import { type Desktop, machine, press } from './desktop.ts'
 
 const DRAFT: AutomationDraft = {
   title: 'News',
@@ -61,7 +61,7 @@ test('a task whose time has passed while nobody was signed in runs once, for who
     const page = await ask(second, `action=runs&id=${task.id}`)
     expect(page.runs[0]?.completedAt).toBeTruthy()
     return page.runs
-  }, patience)
+  })
   expect(runs).toMatchObject([{ status: 'completed', title: 'News', scheduledAt: overdue.nextRunAt }])
   expect(endpoint.requests.map(({ body }) => body.messages.at(-1).content)).toEqual(['Read the news'])
   const { definitions, execution } = await ask(second, '')
@@ -84,7 +84,7 @@ test('quitting while a task runs is no sign-out: the approval stays, and nobody 
 
   const first = await start()
   await first.healthy()
-  await vi.waitFor(async () => expect((await ask(first, '')).execution.status).toBe('ready'), patience)
+  await vi.waitFor(async () => expect((await ask(first, '')).execution.status).toBe('ready'))
   const sessionId = await first.run(async ({ ctx }) => {
     const { agent } = await ctx.agents.create({ meta: { cwd: '/' } })
     return agent.id
@@ -95,9 +95,9 @@ test('quitting while a task runs is no sign-out: the approval stays, and nobody 
     const { id } = await ask(first, 'action=create', { ...DRAFT, title, instruction: title, target })
     ids.push(id)
     void ask(first, `action=run&id=${id}`, {}).catch(() => undefined)
-    await vi.waitFor(async () => expect((await ask(first, `action=runs&id=${id}`)).runs).toHaveLength(1), patience)
+    await vi.waitFor(async () => expect((await ask(first, `action=runs&id=${id}`)).runs).toHaveLength(1))
   }
-  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(1), patience)
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(1))
   const approval = readFileSync(approvalFile, 'utf8')
   await first.stop()
   expect(readFileSync(approvalFile, 'utf8')).toBe(approval)
@@ -143,7 +143,7 @@ test('sidebar, task and history say the same of a run, also after a quit, a kill
   const open = async () => {
     const desktop = await start()
     await desktop.healthy()
-    await vi.waitFor(async () => expect((await ask(desktop, '')).execution.status).toBe('ready'), patience)
+    await vi.waitFor(async () => expect((await ask(desktop, '')).execution.status).toBe('ready'))
     await press(desktop, 'Tasks')
     return desktop
   }
@@ -154,7 +154,7 @@ test('sidebar, task and history say the same of a run, also after a quit, a kill
     void ask(desktop, `action=run&id=${id}`, {}).catch(() => undefined)
   }
   const areTold = (desktop: Desktop, wanted: object) =>
-    vi.waitFor(async () => expect(await marks(desktop)).toEqual(wanted), patience)
+    vi.waitFor(async () => expect(await marks(desktop)).toEqual(wanted))
 
   const first = await open()
   for (const title of ['Answered', 'Refused', 'Stopped', 'Asking', 'Quit']) await run(first, title)

@@ -1,7 +1,7 @@
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { machine, patience, press } from './desktop.ts'
+import { machine, press } from './desktop.ts'
 
 test('a bot of the market is taken on with its task, does it as itself, and takes it along when it goes', async () => {
   const services = await startServices()
@@ -35,25 +35,23 @@ test('a bot of the market is taken on with its task, does it as itself, and take
     const found = await tasks()
     expect(found).toMatchObject([{ title: '跟进提醒', schedule: { kind: 'weekdays', time: '09:30' } }])
     return found
-  }, patience)
-  const run = await vi.waitFor(() => desktop.run(({ ctx }, id) => ctx.desktopAutomations.run(id), task!.id), patience)
+  })
+  const run = await vi.waitFor(() => desktop.run(({ ctx }, id) => ctx.desktopAutomations.run(id), task!.id))
   expect(run).toMatchObject({ status: 'completed', error: null })
   expect(JSON.stringify(endpoint.requests[0])).toContain('你是外贸询盘跟进助手')
 
   await press(desktop, 'Publish: 询盘跟进助手')
-  await vi.waitFor(
-    () =>
-      desktop.run(({ page }) =>
-        page()!.runScript(`document.querySelector('[role=dialog] [type=submit]:not(:disabled)').click()`),
-      ),
-    patience,
+  await vi.waitFor(() =>
+    desktop.run(({ page }) =>
+      page()!.runScript(`document.querySelector('[role=dialog] [type=submit]:not(:disabled)').click()`),
+    ),
   )
   await vi.waitFor(async () => {
     const { list } = await desktop.run(({ ctx }) =>
       ctx.desktopBotTemplateMarket.remote.search({ keyword: '询盘跟进助手' }),
     )
     expect(list.map(({ uploadedByMe }) => uploadedByMe)).toEqual([true, false])
-  }, patience)
+  })
 
   await desktop.run(async ({ ctx }) => {
     const [own] = (await ctx.desktopAutomations.list()).definitions
@@ -63,5 +61,5 @@ test('a bot of the market is taken on with its task, does it as itself, and take
   await desktop.run(({ page }) =>
     page()!.runScript(`document.querySelector('[role=dialog] [data-look=danger]').click()`),
   )
-  await vi.waitFor(async () => expect(await tasks()).toEqual([]), patience)
+  await vi.waitFor(async () => expect(await tasks()).toEqual([]))
 })

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { startSite } from '../src/browser/test-site.ts'
-import { type Desktop, hasScreen, machine, patience, startScreen } from './desktop.ts'
+import { type Desktop, hasScreen, machine, startScreen } from './desktop.ts'
 
 const site = startSite({ '/tea': '<title>Tea</title>' })
 
@@ -11,7 +11,7 @@ const ask = <Value>(desktop: Desktop, script: string) =>
   desktop.run(({ page }, source) => page()?.runScript<Value>(source), script).catch(() => undefined)
 
 const shows = (desktop: Desktop, text: string) =>
-  vi.waitFor(async () => expect(await ask(desktop, 'document.body.innerText')).toContain(text), patience)
+  vi.waitFor(async () => expect(await ask(desktop, 'document.body.innerText')).toContain(text))
 
 test.each([
   { place: 'on a screen', screen: startScreen },
@@ -30,11 +30,11 @@ test.each([
   await desktop.healthy()
   const agentPages = () => desktop.run(({ ctx }) => ctx.desktopRuntime.agentBrowser.list())
   await desktop.run(({ ctx }, url) => void ctx.desktopRuntime.agentBrowser.open('talk', url), `${site.origin}/tea`)
-  await vi.waitFor(async () => expect(await agentPages()).toMatchObject([{ title: 'Tea', status: 'ready' }]), patience)
+  await vi.waitFor(async () => expect(await agentPages()).toMatchObject([{ title: 'Tea', status: 'ready' }]))
   const rest = Promise.withResolvers<string>()
   endpoint.reply({ text: ['The kettle', rest.promise] })
   const isReady = `document.activeElement?.matches('[data-composer-card] textarea')`
-  await vi.waitFor(async () => expect(await ask(desktop, isReady)).toBe(true), patience)
+  await vi.waitFor(async () => expect(await ask(desktop, isReady)).toBe(true))
   await ask(desktop, `document.execCommand('insertText', false, 'Make tea')`)
   const enter = `new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })`
   await ask(desktop, `document.activeElement.dispatchEvent(${enter})`)
@@ -45,8 +45,8 @@ test.each([
   rest.resolve(' is hot.')
   await shows(desktop, 'The kettle is hot.')
   const isInFront = () => desktop.run(({ page, windows }) => windows().find((one) => one.page === page())?.focused)
-  await vi.waitFor(async () => expect(await isInFront()).toBe(true), patience)
-  await vi.waitFor(async () => expect(await agentPages()).toMatchObject([{ title: 'Tea', status: 'ready' }]), patience)
+  await vi.waitFor(async () => expect(await isInFront()).toBe(true))
+  await vi.waitFor(async () => expect(await agentPages()).toMatchObject([{ title: 'Tea', status: 'ready' }]))
   const reports = globSync(path.join(userData, 'exception-reports', 'desktop-*.json'))
   expect(reports).toHaveLength(1)
 })
@@ -56,7 +56,7 @@ test('a browser that dies again and again ends in the recovery, which says so', 
   await desktop.healthy()
   for (const _ of ['first', 'second']) {
     desktop.killBrowser()
-    await vi.waitFor(async () => expect(await ask(desktop, '1')).toBe(1), patience)
+    await vi.waitFor(async () => expect(await ask(desktop, '1')).toBe(1))
   }
   desktop.killBrowser()
   expect(await desktop.exited).toBe(1)

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { type Desktop, machine, patience, press } from './desktop.ts'
+import { type Desktop, machine, press } from './desktop.ts'
 
 async function withModel() {
   const endpoint = await scriptedEndpoint()
@@ -56,7 +56,7 @@ const openMenu = (desktop: Desktop, title: string) =>
       !!row
     }`
     expect(await desktop.run(({ page }, script) => page()!.runScript(script), source)).toBe(true)
-  }, patience)
+  })
 
 const known = (desktop: Desktop) =>
   desktop.run(async ({ ctx }) => {
@@ -74,7 +74,7 @@ test('a conversation that is deleted while its agent works is gone for good, and
     await converse(first, 'b'),
     await converse(first, 'c'),
   ]
-  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(3), patience)
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(3))
 
   const route = '/api/desktop/sessions/delete'
   expect(await post(first, route, { sessionId: '../a' })).toEqual([400, { error: 'invalid session id' }])
@@ -82,7 +82,7 @@ test('a conversation that is deleted while its agent works is gone for good, and
   await press(first, 'Delete session for good')
   await press(first, 'Delete')
   const completedBy = (desktop: Desktop) => desktop.run(({ ctx }) => ctx.desktopSessionDeletion.listCompleted('test'))
-  await vi.waitFor(async () => expect(await completedBy(first)).toHaveLength(1), patience)
+  await vi.waitFor(async () => expect(await completedBy(first)).toHaveLength(1))
   const [journal] = globSync('**/session-deletions.json', { cwd: userData }).map((file) => path.join(userData, file))
   const records = JSON.parse(readFileSync(journal!, 'utf8'))
   expect(records).toMatchObject([{ sessionId: deleted, state: 'done' }])
@@ -99,7 +99,7 @@ test('a conversation that is deleted while its agent works is gone for good, and
     const { sessions, attached } = await known(second)
     expect(sessions).toEqual([kept])
     expect(attached).not.toContain(interrupted)
-  }, patience)
+  })
   expect(globSync(`**/{${deleted},${interrupted}}/**`, { cwd: userData })).toEqual([])
   expect((await completedBy(second)).map(({ sessionId }) => sessionId)).toEqual([deleted, interrupted])
   await second.stop()
@@ -122,7 +122,7 @@ test('a stop ends everybody who works for the conversation, and nothing wakes it
   const desktop = await start()
   await desktop.healthy()
   const id = await converse(desktop, 'delegate')
-  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(4), patience)
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(4))
   const state = await desktop.run(async ({ ctx }, session) => {
     const agent = ctx.agents.get(session)!
     const later = { id: 'later', role: 'user', content: [{ type: 'text', text: 'later' }], source: { kind: 'user' } }
@@ -161,12 +161,10 @@ test('the arrow up takes back what the user has written last, and leaves a task 
   await vi.waitFor(async () => {
     const open = `[...document.querySelectorAll('[role=treeitem]')].find((row) => row.innerText.includes('begin'))?.click()`
     expect(await page(`${open}; document.querySelectorAll('.kvr-waiting').length`)).toBe(2)
-  }, patience)
+  })
   // Somebody may take it for the answer.
-  await vi.waitFor(
-    async () =>
-      expect(await page(`document.querySelector('.kvr-waiting').innerText`)).toContain('until you have answered'),
-    patience,
+  await vi.waitFor(async () =>
+    expect(await page(`document.querySelector('.kvr-waiting').innerText`)).toContain('until you have answered'),
   )
   const pencils = `document.querySelectorAll('.kvr-waiting [aria-label=Edit]').length`
   expect(await page(pencils)).toBe(1)
@@ -174,9 +172,8 @@ test('the arrow up takes back what the user has written last, and leaves a task 
     const field = document.querySelector('[data-composer-card] textarea')
     field.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowUp', bubbles: true, cancelable: true }))
   }`)
-  await vi.waitFor(
-    async () => expect(await page(`document.querySelector('[data-composer-card] textarea').value`)).toBe('mine'),
-    patience,
+  await vi.waitFor(async () =>
+    expect(await page(`document.querySelector('[data-composer-card] textarea').value`)).toBe('mine'),
   )
   const waiting = await desktop.run(
     ({ ctx }, session) => ctx.agents.get(session)!.inbox.nextTurn.map((message) => message.id),
@@ -203,7 +200,7 @@ test('a failure is told in the language of the window, also when that changes', 
     await desktop.run(({ ctx }, preference) => ctx.settings.update('ui-locale', { preference }), preference)
     await vi.waitFor(async () => {
       expect(await desktop.run(({ page }, script) => page()!.runScript(script), told)).toBe(text)
-    }, patience)
+    })
   }
 })
 
@@ -227,20 +224,17 @@ test('an agent searches the web as soon as a search service is named, and is not
   await desktop.healthy()
   endpoint.reply({ text: ['No.'] })
   await converse(desktop, 'search')
-  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(1), patience)
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(1))
   expect(offered(0)).toEqual(['web_fetch'])
 
   const address = `http://127.0.0.1:${(service.address() as AddressInfo).port}/search?format=json`
   await desktop.run(async ({ ctx }, endpoint) => {
     await ctx.settings.update('web-search-kestrove', { endpoint, apiKey: 'search key' })
   }, address)
-  await vi.waitFor(
-    async () => expect(await desktop.run(({ ctx }) => !!ctx.tools.get('web_search'))).toBe(true),
-    patience,
-  )
+  await vi.waitFor(async () => expect(await desktop.run(({ ctx }) => !!ctx.tools.get('web_search'))).toBe(true))
   endpoint.reply({ calls: [{ name: 'web_search', input: { query: 'tea & milk' } }] }, { text: ['Green.'] })
   await converse(desktop, 'search again')
-  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(3), patience)
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(3))
   expect(offered(1).sort()).toEqual(['web_fetch', 'web_search'])
   expect(endpoint.requests[2]!.body.messages.at(-1).content).toBe('About tea & milk\nhttps://tea.example/\nGreen.')
 })
@@ -253,10 +247,10 @@ test('the model names a conversation after its first message, also where that is
   const titles = async () => (await desktop.run(({ ctx }) => ctx.sessions.list())).map(({ title }) => title)
   endpoint.titles.push('**Tea for two**')
   await converse(desktop, 'Make tea')
-  await vi.waitFor(async () => expect(await titles()).toContain('Tea for two'), patience)
+  await vi.waitFor(async () => expect(await titles()).toContain('Tea for two'))
   // The model has no title for this one.
   await converse(desktop, 'Look: <visual_annotations count="2">…</visual_annotations>')
-  await vi.waitFor(async () => expect(await titles()).toContain('网页修改 · 2 条批注：Look:'), patience)
+  await vi.waitFor(async () => expect(await titles()).toContain('网页修改 · 2 条批注：Look:'))
 })
 
 test('the text stays where it is while the wheel brings earlier parts of a long conversation', async () => {
@@ -281,7 +275,7 @@ test('the text stays where it is while the wheel brings earlier parts of a long 
       document.querySelectorAll('.kvr-timeline-page').length
     }`
     expect(await desktop.run(({ page }, script) => page()!.runScript(script), source)).toBeGreaterThan(10)
-  }, patience)
+  })
   // How far it moves from frame to frame: down, as the wheel is turned up.
   const measure = `{
     const { x, y, width, height } = document.querySelector('.kvr-timeline-scroller').getBoundingClientRect()

@@ -2,7 +2,7 @@ import path from 'node:path'
 import { VelquarinSiteGitClient } from 'kvr-plugin-velquarin-provider'
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { expect, onTestFinished, vi } from 'vitest'
-import { type Desktop, machine, patience, startScreen } from './desktop.ts'
+import { type Desktop, machine, startScreen } from './desktop.ts'
 
 /** The application with a copy of a site of the cloud, "tea", and an account that may do everything with it. */
 export async function startWithSite(environment: NodeJS.ProcessEnv = {}) {
@@ -59,5 +59,5 @@ function saysIn(desktop: Desktop) {
     vi.waitFor(async () => {
       const text = await desktop.run(({ page }) => page()!.runScript<string>('document.body.innerText'))
       expect(text).toContain(words)
-    }, patience)
+    })
 }

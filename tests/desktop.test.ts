@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine } from './desktop.ts'
 
 const texts = (desktop: Desktop) =>
   desktop.run(({ page }) => page()?.runScript<string>('document.body.innerText') ?? '')
@@ -10,9 +10,8 @@ const texts = (desktop: Desktop) =>
 /** Types into the composer as a keyboard would. */
 async function type(desktop: Desktop, text: string) {
   const focus = `{ const field = document.querySelector('[data-composer-card] textarea'); field?.focus(); !!field }`
-  await vi.waitFor(
-    async () => expect(await desktop.run(({ page }, script) => page()?.runScript(script), focus)).toBe(true),
-    patience,
+  await vi.waitFor(async () =>
+    expect(await desktop.run(({ page }, script) => page()?.runScript(script), focus)).toBe(true),
   )
   await desktop.run(async ({ page }, words) => {
     const { debugger: input } = page()!
@@ -39,7 +38,7 @@ test('a typed message is answered, and the conversation is there again after a r
   const first = await start()
   await first.healthy()
   await type(first, 'What is the answer?')
-  await vi.waitFor(async () => expect(await texts(first)).toContain('The answer is 42.'), patience)
+  await vi.waitFor(async () => expect(await texts(first)).toContain('The answer is 42.'))
 
   // Closing the window only hides it, and a second start brings it back.
   await first.run(({ windows }) =>
@@ -48,11 +47,11 @@ test('a typed message is answered, and the conversation is there again after a r
       .close(),
   )
   const visible = () => first.run(({ windows }) => windows().some((window) => window.visible))
-  await vi.waitFor(async () => expect(await visible()).toBe(false), patience)
+  await vi.waitFor(async () => expect(await visible()).toBe(false))
   const again = await start()
   expect(await again.exited).toBe(0)
   expect(again.output()).toContain('is running already')
-  await vi.waitFor(async () => expect(await visible()).toBe(true), patience)
+  await vi.waitFor(async () => expect(await visible()).toBe(true))
 
   // As if the application had been updated beneath it.
   const marker = path.join(userData, 'crash-evidence', 'active-run.json')
@@ -71,12 +70,12 @@ test('a typed message is answered, and the conversation is there again after a r
 
   const second = await start()
   await second.healthy()
-  await vi.waitFor(async () => expect(await texts(second)).toContain('What is the answer?'), patience)
+  await vi.waitFor(async () => expect(await texts(second)).toContain('What is the answer?'))
   await second.run(({ page }) =>
     page()!.runScript(
       `[...document.querySelectorAll('[role=treeitem]')].find((row) => row.innerText.includes('What is the answer?')).click()`,
     ),
   )
-  await vi.waitFor(async () => expect(await texts(second)).toContain('The answer is 42.'), patience)
+  await vi.waitFor(async () => expect(await texts(second)).toContain('The answer is 42.'))
   expect(await second.stop()).toBe(143)
 })

@@ -81,9 +81,6 @@ export async function startSession(): Promise<{ DISPLAY: string; DBUS_SESSION_BU
 
 export type Desktop = Awaited<ReturnType<typeof startDesktop>>
 
-/** How long a window or a package manager may take on a busy machine. */
-export const patience = { timeout: 20_000, interval: 50 }
-
 /** Presses a button of the window's page as soon as it is there and can be pressed. */
 export const press = (desktop: Desktop, label: string, within = 'body') =>
   vi.waitFor(async () => {
@@ -96,7 +93,7 @@ export const press = (desktop: Desktop, label: string, within = 'body') =>
     }`
     const isPressed = await desktop.run(({ page }, script) => page()!.runScript(script), source)
     if (!isPressed) throw new Error(`nothing to press is called ${label}`)
-  }, patience)
+  })
 
 /** Drags files of the system to the middle of the element and lets go. */
 export const drop = (desktop: Desktop, selector: string, ...files: string[]) =>
@@ -159,7 +156,7 @@ async function startDesktop(env: NodeJS.ProcessEnv, program: string) {
     async says(text: string) {
       await vi.waitFor(() => {
         if (!output.includes(text)) throw new Error(output)
-      }, patience)
+      })
     },
     /** Runs a function inside the main process; it sees nothing but its arguments. */
     async run<Args extends unknown[], Value>(

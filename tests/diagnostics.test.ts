@@ -8,7 +8,7 @@ import { buffer } from 'node:stream/consumers'
 import { strFromU8, unzipSync } from 'fflate'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { machine, patience } from './desktop.ts'
+import { machine } from './desktop.ts'
 
 const SECRET = 'hunter2-planted'
 
@@ -22,7 +22,7 @@ test('the diagnostics of a browser that has crashed hold its dump, but no secret
     const whole = globSync('Crashpad/{pending,completed}/*.dmp', { cwd: userData })
     expect(whole).toHaveLength(1)
     return whole
-  }, patience)
+  })
   expect(readFileSync(path.join(userData, dump!)).includes(SECRET)).toBe(false)
 
   const env = { ...process.env, HOME: home, XDG_CONFIG_HOME: path.join(home, 'config') }

@@ -2,7 +2,7 @@ import { appendFileSync, chmodSync, cpSync, readFileSync, truncateSync, writeFil
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine } from './desktop.ts'
 
 const samples = path.join(import.meta.dirname, '..', 'src', 'documents', 'test-documents')
 
@@ -37,11 +37,11 @@ test('an agent reads papers, looks at their pages and hands over a file, which o
     { text: ['Done.'] },
   )
   const isReady = `document.activeElement?.matches('[data-composer-card] textarea')`
-  await vi.waitFor(async () => expect(await ask(desktop, isReady)).toBe(true), patience)
+  await vi.waitFor(async () => expect(await ask(desktop, isReady)).toBe(true))
   const enter = `new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })`
   await ask(desktop, `document.execCommand('insertText', false, 'Read my papers')`)
   await ask(desktop, `document.activeElement.dispatchEvent(${enter})`)
-  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(4), patience)
+  await vi.waitFor(() => expect(endpoint.requests).toHaveLength(4))
 
   const { messages } = endpoint.requests.at(-1)!.body
   expect(messages[0].content).toContain('Use document_read for PDF and Office files.')
@@ -51,12 +51,12 @@ test('an agent reads papers, looks at their pages and hands over a file, which o
   )
   expect(images).toHaveLength(2)
   const pictures = `[...document.querySelectorAll('img')].filter(({ alt, naturalWidth }) => /^talk.pptx — page [23].png$/.test(alt) && naturalWidth).length`
-  await vi.waitFor(async () => expect(await ask(desktop, pictures)).toBe(2), patience)
+  await vi.waitFor(async () => expect(await ask(desktop, pictures)).toBe(2))
 
   const output = `[...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'report.pdf')`
-  await vi.waitFor(async () => expect(await ask(desktop, `!!${output}`)).toBe(true), patience)
+  await vi.waitFor(async () => expect(await ask(desktop, `!!${output}`)).toBe(true))
   await ask(desktop, `${output}.click()`)
-  await vi.waitFor(() => expect(readFileSync(`${papers}/opened`, 'utf8')).toBe(`${papers}/report.pdf\n`), patience)
+  await vi.waitFor(() => expect(readFileSync(`${papers}/opened`, 'utf8')).toBe(`${papers}/report.pdf\n`))
 })
 
 test('the application stays small while it reads a document of 450 MiB', async () => {

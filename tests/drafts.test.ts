@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine } from './desktop.ts'
 
 const ask = <Value>(desktop: Desktop, script: string) =>
   desktop.run(({ page }, source) => page()?.runScript<Value>(source), script) as Promise<Value | undefined>
@@ -13,14 +13,14 @@ test('what was written and not sent is there after a restart, also where its pag
   const first = await start()
   await first.healthy()
   const hasField = () => ask(first, `document.activeElement?.matches('[data-composer-card] textarea')`)
-  await vi.waitFor(async () => expect(await hasField()).toBe(true), patience)
+  await vi.waitFor(async () => expect(await hasField()).toBe(true))
   await ask(first, `document.execCommand('insertText', false, 'Half a thought')`)
   // The host has its copy a moment later.
   const kept = (text: string) =>
     vi.waitFor(async () => {
       const index = await ask<string>(first, `fetch('/').then((answer) => answer.text())`)
       expect(index).toContain(text)
-    }, patience)
+    })
   await kept('Half a thought')
   const openConversation = `localStorage.getItem('kvr.sessions.current')`
   const shown = await ask(first, openConversation)
@@ -35,7 +35,7 @@ test('what was written and not sent is there after a restart, also where its pag
   const second = await start()
   await second.healthy()
   const draft = () => ask(second, `document.querySelector('[data-composer-card] textarea')?.value`)
-  await vi.waitFor(async () => expect(await draft()).toBe('Half a thought'), patience)
+  await vi.waitFor(async () => expect(await draft()).toBe('Half a thought'))
   expect(await ask(second, openConversation)).toBe(shown)
   expect(await ask(second, `localStorage.getItem('shop:colour')`)).toBe('last')
   expect(await ask(second, 'location.port')).not.toBe(port)
@@ -46,11 +46,10 @@ test('a message that was sent right before the application was killed is not wri
   const first = await start()
   await first.healthy()
   const field = `document.querySelector('[data-composer-card] textarea')`
-  await vi.waitFor(async () => expect(await ask(first, `document.activeElement === ${field}`)).toBe(true), patience)
+  await vi.waitFor(async () => expect(await ask(first, `document.activeElement === ${field}`)).toBe(true))
   await ask(first, `document.execCommand('insertText', false, 'Pay them')`)
-  await vi.waitFor(
-    async () => expect(await ask(first, `fetch('/').then((answer) => answer.text())`)).toContain('Pay them'),
-    patience,
+  await vi.waitFor(async () =>
+    expect(await ask(first, `fetch('/').then((answer) => answer.text())`)).toContain('Pay them'),
   )
   const isSent = first.run(
     ({ ctx }) =>
@@ -65,6 +64,6 @@ test('a message that was sent right before the application was killed is not wri
   const second = await start()
   await second.healthy()
   const shown = () => ask(second, `document.querySelector('.kvr-turn')?.innerText`)
-  await vi.waitFor(async () => expect(await shown()).toContain('Pay them'), patience)
-  await vi.waitFor(async () => expect(await ask(second, `${field}.value`)).toBe(''), patience)
+  await vi.waitFor(async () => expect(await shown()).toContain('Pay them'))
+  await vi.waitFor(async () => expect(await ask(second, `${field}.value`)).toBe(''))
 })

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { type Desktop, machine, patience, press } from './desktop.ts'
+import { type Desktop, machine, press } from './desktop.ts'
 
 const inPage = (desktop: Desktop, source: string) => desktop.run(({ page }, text) => page()!.runScript(text), source)
 
@@ -39,13 +39,13 @@ test('an answer is liked, which the maker hears of, and is still liked after a r
   await vi.waitFor(async () => {
     const write = `document.activeElement?.matches('[data-composer-card] textarea') && document.execCommand('insertText', false, 'How hot?')`
     expect(await inPage(first, write)).toBe(true)
-  }, patience)
+  })
   await press(first, 'Send')
   await press(first, 'Good response')
   await press(first, 'Task result')
   await press(first, 'Submit')
   const liked = `!!document.querySelector('[aria-pressed=true][aria-label="Remove rating"]')`
-  await vi.waitFor(async () => expect(await inPage(first, liked)).toBe(true), patience)
+  await vi.waitFor(async () => expect(await inPage(first, liked)).toBe(true))
   expect(told).toMatchObject([{ feedbackType: 'like', category: 'task-result' }])
   await first.stop()
 
@@ -60,8 +60,8 @@ test('an answer is liked, which the maker hears of, and is still liked after a r
     }`
     await inPage(second, look)
     expect(await inPage(second, liked)).toBe(true)
-  }, patience)
+  })
   await press(second, 'Remove rating')
-  await vi.waitFor(async () => expect(await inPage(second, liked)).toBe(false), patience)
+  await vi.waitFor(async () => expect(await inPage(second, liked)).toBe(false))
   expect(told).toHaveLength(1)
 })

@@ -1,6 +1,6 @@
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine } from './desktop.ts'
 
 /** A start whose page gets its scripts only when they are let through. */
 async function startSlowly(environment: NodeJS.ProcessEnv = {}) {
@@ -57,7 +57,7 @@ const canType = (desktop: Desktop) =>
     const shows = await desktop.run(({ windows }) => windows().some((window) => window.visible))
     const takesKeys = `performance.getEntriesByName('first-contentful-paint').length`
     expect([shows, await script(desktop, takesKeys)]).toEqual([true, 1])
-  }, patience)
+  })
 
 const focusedText = (desktop: Desktop) =>
   script<string[]>(
@@ -75,7 +75,7 @@ test('what a user types before the page has its scripts is in the message, with 
   await compose(desktop, 'ni hao ma')
   await send(desktop, 'Input.insertText', { text: '你好吗' })
   await type(desktop, '?')
-  await vi.waitFor(async () => expect(await focusedText(desktop)).toEqual(['Message', 'Dear Ada, 你好吗?']), patience)
+  await vi.waitFor(async () => expect(await focusedText(desktop)).toEqual(['Message', 'Dear Ada, 你好吗?']))
 })
 
 test('a sign-in takes over what was typed before it came, but never as a password', async () => {
@@ -93,7 +93,7 @@ test('a sign-in takes over what was typed before it came, but never as a passwor
     expect(await script(desktop, `!!document.querySelector('.kvrVlqLogin input')`)).toBe(true),
   )
   await send(desktop, 'Input.insertText', { text: username.slice(2) })
-  await vi.waitFor(async () => expect(await focusedText(desktop)).toEqual(['请输入账号', username]), patience)
+  await vi.waitFor(async () => expect(await focusedText(desktop)).toEqual(['请输入账号', username]))
   const fields = `[...document.querySelectorAll('input:not([type=checkbox]), textarea')].map(({ value }) => value)`
   expect((await script<string[]>(desktop, fields))?.filter(Boolean)).toEqual([username])
 })

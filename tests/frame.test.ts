@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine } from './desktop.ts'
 
 const script = <T>(desktop: Desktop, source: string) =>
   desktop.run(({ page }, text) => page()?.runScript<T>(text), source)
@@ -11,7 +11,7 @@ async function sidebarWidth(desktop: Desktop): Promise<string> {
     expect(
       await script(desktop, `!!document.querySelector('.kvr-frame:not([data-animating], [data-sidebar-collapsed])')`),
     ).toBe(true)
-  }, patience)
+  })
   return (await script<string>(desktop, `getComputedStyle(document.querySelector('.kvr-frame-sidebar')).width`))!
 }
 

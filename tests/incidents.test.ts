@@ -2,7 +2,7 @@ import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { parseStoredException } from '../src/diagnostics/reports/exception-report.ts'
-import { machine, patience } from './desktop.ts'
+import { machine } from './desktop.ts'
 
 function reportsIn(userData: string) {
   return globSync(path.join(userData, 'exception-reports', 'desktop-*.json')).map(
@@ -20,7 +20,7 @@ test('a page that goes blank, one that stops answering, one that can’t sign in
       const found = reports().map(({ summary }) => summary)
       expect(found).toHaveLength(causes.length)
       for (const cause of causes) expect(found).toContainEqual(expect.stringContaining(cause))
-    }, patience)
+    })
   const events = () =>
     read('window-interaction', '*.log').flatMap((text) =>
       [...text.matchAll(/"event":"(.*?)"/g)].map(([, name]) => name),
@@ -28,7 +28,7 @@ test('a page that goes blank, one that stops answering, one that can’t sign in
 
   const desktop = await start()
   await desktop.healthy()
-  await vi.waitFor(() => expect(events()).toContain('renderer-responded'), patience)
+  await vi.waitFor(() => expect(events()).toContain('renderer-responded'))
   await desktop.run(({ page }) => void page()!.runScript('document.body.replaceChildren()'))
   const blank = '可见窗口连续 5000ms 没有登录页或工作区'
   await hasReports(blank)
@@ -45,7 +45,7 @@ test('a page that goes blank, one that stops answering, one that can’t sign in
   })
   const stuck = '可见窗口连续 5000ms 没有响应'
   await hasReports(blank, stuck)
-  await vi.waitFor(() => expect(events()).toContain('renderer-probe-recovered'), patience)
+  await vi.waitFor(() => expect(events()).toContain('renderer-probe-recovered'))
   expect(events()).toContain('renderer-probe-timeout')
 
   await desktop.run(async ({ page }) => {
@@ -88,8 +88,8 @@ test('processes that the browser loses are reported, and the window goes on with
   await vi.waitFor(() => {
     const causes = reportsIn(userData).map(({ summary }) => summary!.split('｜').at(-1))
     expect(causes.sort()).toEqual(['GPU reason=killed exitCode=unknown', 'Utility reason=killed exitCode=unknown'])
-  }, patience)
-  await vi.waitFor(async () => expect(await reach()).toBe(200), patience)
+  })
+  await vi.waitFor(async () => expect(await reach()).toBe(200))
 })
 
 /** Nothing of a process that has ended meanwhile. */

@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { machine, patience } from './desktop.ts'
+import { machine } from './desktop.ts'
 
 test('the log tells what the host says, without its secrets, from the level on that the settings name', async () => {
   const { start, userData } = machine()
@@ -39,7 +39,7 @@ test('the application goes on when the terminal that read its output has closed'
   await desktop.booting()
   desktop.stopReading()
   const log = () => readFileSync(globSync(path.join(userData, 'logs', '*.error.log'))[0]!, 'utf8')
-  await vi.waitFor(() => expect(log()).toContain('healthy start'), patience)
+  await vi.waitFor(() => expect(log()).toContain('healthy start'))
   expect(await desktop.stop()).toBe(143)
   expect(log()).not.toContain('EPIPE')
 })

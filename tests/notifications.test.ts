@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { startSite } from '../src/browser/test-site.ts'
-import { type Desktop, hasScreen, machine, patience, press as pressInWindow, startScreen } from './desktop.ts'
+import { type Desktop, hasScreen, machine, press as pressInWindow, startScreen } from './desktop.ts'
 
 const site = startSite({ '/': '<h1>Prices</h1>' })
 
@@ -20,13 +20,13 @@ const inCard = (desktop: Desktop, script: string) =>
   }, script)
 
 const cardSays = (desktop: Desktop, text: string) =>
-  vi.waitFor(async () => expect(await inCard(desktop, 'document.body.innerText')).toContain(text), patience)
+  vi.waitFor(async () => expect(await inCard(desktop, 'document.body.innerText')).toContain(text))
 
 const press = (text: string) =>
   `[...document.querySelectorAll('button')].find((button) => (button.ariaLabel ?? button.innerText) === '${text}').click()`
 
 const isInFront = (desktop: Desktop, wanted: boolean) =>
-  vi.waitFor(async () => expect(await desktop.run(({ windows }) => windows()[0]!.focused)).toBe(wanted), patience)
+  vi.waitFor(async () => expect(await desktop.run(({ windows }) => windows()[0]!.focused)).toBe(wanted))
 
 /** As from the tray's menu. */
 const show = (desktop: Desktop, sessionId: string) =>
@@ -68,7 +68,7 @@ test.runIf(hasScreen)('cards take decisions and replies while the window is away
   await cardSays(desktop, 'Your Answer Is Needed')
   expect(lastSaid()).toBe('Another')
   await inCard(desktop, press('Open Velquarin'))
-  await vi.waitFor(async () => expect(await asked(desktop)).toEqual(['question']), patience)
+  await vi.waitFor(async () => expect(await asked(desktop)).toEqual(['question']))
   await isInFront(desktop, true)
 
   // From here on the user is there.
@@ -76,7 +76,7 @@ test.runIf(hasScreen)('cards take decisions and replies while the window is away
     const [request] = ctx.userRequests.pending('talk')
     ctx.userRequests.answer('talk', request!.id, { kind: 'question', answers: { 1: ['Yes'] } })
   })
-  await vi.waitFor(async () => expect(await asked(desktop)).toEqual(['approval']), patience)
+  await vi.waitFor(async () => expect(await asked(desktop)).toEqual(['approval']))
   expect(await inCard(desktop, 'document.body.innerText')).toBeUndefined()
 })
 
@@ -98,17 +98,17 @@ test.runIf(hasScreen)('a conversation that the user opens asks by itself, and no
       const { agent } = await ctx.agents.create({ sessionId: text, meta })
       agent.followup({ id: text, role: 'user', content: [{ type: 'text', text }], source: { kind: 'user' } })
     }, name)
-    await vi.waitFor(() => expect(JSON.stringify(endpoint.requests.at(-1)?.body.messages)).toContain(name), patience)
+    await vi.waitFor(() => expect(JSON.stringify(endpoint.requests.at(-1)?.body.messages)).toContain(name))
   }
   const waiting = () =>
     desktop.run(({ ctx }) => ['Green', 'Black', 'White'].filter((id) => ctx.userRequests.pending(id).length))
   await cardSays(desktop, 'echo Green')
   await inCard(desktop, press('Open Velquarin'))
   // What the card says that the window finds when it comes to the front is over too.
-  await vi.waitFor(async () => expect(await waiting()).toEqual(['Green', 'Black']), patience)
+  await vi.waitFor(async () => expect(await waiting()).toEqual(['Green', 'Black']))
   await cardSays(desktop, 'echo White')
   await show(desktop, 'White')
-  await vi.waitFor(async () => expect(await waiting()).toEqual(['Green', 'Black', 'White']), patience)
+  await vi.waitFor(async () => expect(await waiting()).toEqual(['Green', 'Black', 'White']))
   expect(await inCard(desktop, 'document.body.innerText')).toBeUndefined()
 })
 
@@ -130,14 +130,14 @@ test.runIf(hasScreen)(
     await isInFront(desktop, false)
     const inPage = <T>(script: string) => desktop.run(({ page }, text) => page()!.runScript<T>(text), script)
     const rows = `[...document.querySelectorAll('[role=treeitem]')].map((row) => row.innerText).join()`
-    const isMarked = (words: string) => vi.waitFor(async () => expect(await inPage(rows)).toContain(words), patience)
+    const isMarked = (words: string) => vi.waitFor(async () => expect(await inPage(rows)).toContain(words))
 
     await write(desktop, `Look at ${url}`)
     await cardSays(desktop, 'Your Answer Is Needed')
     expect(await asked(desktop)).toEqual([])
     await isMarked('Waiting for answer')
     await inCard(desktop, press('Open Velquarin'))
-    await vi.waitFor(async () => expect(await asked(desktop)).toEqual(['question']), patience)
+    await vi.waitFor(async () => expect(await asked(desktop)).toEqual(['question']))
     await isMarked('Waiting for answer')
     await show(desktop, 'talk')
     await desktop.run(({ ctx }) => {
@@ -146,7 +146,7 @@ test.runIf(hasScreen)(
     })
 
     // The agent has no step to take there yet when the user clicks into its page.
-    await vi.waitFor(() => expect(endpoint.requests).toHaveLength(3), patience)
+    await vi.waitFor(() => expect(endpoint.requests).toHaveLength(3))
     await isMarked('Running')
     await vi.waitFor(async () => {
       const place = await inPage<DOMRect>(
@@ -167,7 +167,7 @@ test.runIf(hasScreen)(
       // The column says so first. Another click, which comes after the page was handed back, would take it again.
       const control = `document.querySelector('.kvr-browser-control button')?.innerText`
       expect(await inPage(control)).toBe('Hand back')
-    }, patience)
+    })
     await isMarked('Waiting for approval')
     await pressInWindow(desktop, 'Hand back')
     await isMarked('Running')

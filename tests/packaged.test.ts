@@ -7,7 +7,7 @@ import { ARCHIVE_SEGMENT, PLAIN_SCRIPT_SWITCH, UNPACKED_SEGMENT } from 'desktop-
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { layOutRelease, type Release } from '../scripts/packaged-layout.ts'
 import { writeFiles } from '../src/common/test-folder.ts'
-import { machine, patience } from './desktop.ts'
+import { machine } from './desktop.ts'
 
 const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'velquarin-release-')))
 let release: Release
@@ -124,7 +124,7 @@ onLinux('a release has files of its own where people edit them, and an interrupt
   const pack = execFile(process.execPath, [path.resolve('scripts/pack.mjs'), path.join(folder, 'interrupted')])
   const ended = once(pack, 'exit')
   const laidOut = path.join(folder, 'interrupted.unchecked')
-  await vi.waitFor(() => statSync(path.join(laidOut, 'velquarin')), patience)
+  await vi.waitFor(() => statSync(path.join(laidOut, 'velquarin')))
   const patch = 'ravlin.patch.yml'
   expect(statSync(path.join(laidOut, 'resources', ARCHIVE_SEGMENT, patch)).ino).not.toBe(statSync(patch).ino)
   pack.kill()

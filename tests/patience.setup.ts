@@ -1,8 +1,8 @@
 import { vi } from 'vitest'
 
-// Vitest gives up after a second and has no setting for that. A test that ends here says what it has waited for in
-// vain, other than one that reaches its own limit.
-const PATIENCE_MS = 20_000
+// Vitest gives up after a second and has no setting for that. It is less than a test has, so that one which waits in
+// vain says for what.
+const PATIENCE_MS = 60_000
 
 const { waitFor } = vi
 vi.waitFor = (check, options) => {

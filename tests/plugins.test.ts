@@ -7,7 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeFiles } from '../src/common/test-folder.ts'
 import { DesktopInstallRecoveryStore } from '../src/profiles/backups/protected-install.ts'
 import { selectDesktopProfile } from '../src/profiles/profile-selection-state.ts'
-import { type Desktop, machine, patience, press } from './desktop.ts'
+import { type Desktop, machine, press } from './desktop.ts'
 
 const GREETING = 'kvr-plugin-greeting'
 
@@ -128,8 +128,8 @@ test('an update that breaks the start can be taken back whole', async () => {
   const restored = await start()
   await restored.healthy()
   expect(await greeting(restored)).toBe('hello')
-  await vi.waitFor(() => expect(restored.output()).toContain('Plugin installation rolled back'), patience)
-  await vi.waitFor(async () => expect(await log.read()).toBeUndefined(), patience)
+  await vi.waitFor(() => expect(restored.output()).toContain('Plugin installation rolled back'))
+  await vi.waitFor(async () => expect(await log.read()).toBeUndefined())
   await restored.stop()
 })
 
@@ -220,7 +220,7 @@ test.each([
     'node_modules/odd/rows.yml': '- insert: [{ id: odd, name: odd }]',
   })
   const desktop = await start()
-  await vi.waitFor(() => expect(desktop.output()).toMatch(told), patience)
+  await vi.waitFor(() => expect(desktop.output()).toMatch(told))
 })
 
 /** The files of the guide's example, each named before its content. */
@@ -272,7 +272,7 @@ test('the plugin of the guide is tried, handed on, set up, switched off and remo
     }`),
   )
   const description = () => choosing.run(({ ctx }) => ctx.get('tools')!.get('roll_dice')?.description)
-  await vi.waitFor(async () => expect(await description()).toContain('12 sides'), patience)
+  await vi.waitFor(async () => expect(await description()).toContain('12 sides'))
   await choosing.stop()
 
   execFileSync('npm', ['pack', folder], { cwd: home, stdio: 'ignore' })

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { startSite } from '../src/browser/test-site.ts'
-import { machine, patience } from './desktop.ts'
+import { machine } from './desktop.ts'
 
 const site = startSite({ '/': '<h1>Tea</h1>' })
 
@@ -25,5 +25,5 @@ test('nothing of the window stands in the way of a picture of a site that is pre
     return kvrDesktopPreviewCapture.capture({ id: 'id', origin: '${site.origin}', route: '/', rect, masks: [] })
   })()`
   const picture = () => desktop.run(({ page }, script) => page()!.runScript(script), capture)
-  await vi.waitFor(async () => expect(await picture()).toMatchObject({ ok: true }), patience)
+  await vi.waitFor(async () => expect(await picture()).toMatchObject({ ok: true }))
 })

@@ -1,7 +1,7 @@
 import { request } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine } from './desktop.ts'
 
 /** Asks the host's web server as any program of this machine can. */
 function ask(origin: string, path: string, method: string, headers: Record<string, string>, body = '') {
@@ -101,9 +101,9 @@ test('a plugin that is switched off leaves the open page, and comes back', async
       const row = ctx.loader.entries.find(({ id }) => id === 'ui-conversation')!
       return ctx.loader.setDisabled(row, off)
     }, disabled)
-  await vi.waitFor(async () => expect(await shown()).toBe(true), patience)
+  await vi.waitFor(async () => expect(await shown()).toBe(true))
   await toggle(true)
-  await vi.waitFor(async () => expect(await shown()).toBe(false), patience)
+  await vi.waitFor(async () => expect(await shown()).toBe(false))
   await toggle(false)
-  await vi.waitFor(async () => expect(await shown()).toBe(true), patience)
+  await vi.waitFor(async () => expect(await shown()).toBe(true))
 })

@@ -3,7 +3,7 @@ import { globSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { writeFiles } from '../src/common/test-folder.ts'
-import { type Desktop, hasScreen, machine, patience, startScreen } from './desktop.ts'
+import { type Desktop, hasScreen, machine, startScreen } from './desktop.ts'
 
 test('the settings page brings the profile back as it last started well, without loss of what came later', async () => {
   const { start, hostHome, userData } = machine()
@@ -62,7 +62,7 @@ async function press(desktop: Desktop, control: string) {
       return await recovery?.page.runScript<string>(press)
     }, control)
     expect(label).toBeTruthy()
-  }, patience)
+  })
 }
 
 test.skipIf(!hasScreen).each([

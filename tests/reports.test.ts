@@ -7,7 +7,7 @@ import { json } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeFiles } from '../src/common/test-folder.ts'
 import type { ClientExceptionReport } from '../src/diagnostics/reports/exception-report.ts'
-import { machine, patience } from './desktop.ts'
+import { machine } from './desktop.ts'
 
 test('why a start failed reaches the gateway once the next start has somebody signed in', async () => {
   const received: { authorization?: string; reports: ClientExceptionReport[] }[] = []
@@ -34,12 +34,12 @@ test('why a start failed reaches the gateway once the next start has somebody si
   expect(await (await start()).exited).toBe(1)
   rmSync(path.join(userData, patch))
   await (await start()).healthy()
-  await vi.waitFor(() => expect(received).toHaveLength(1), patience)
+  await vi.waitFor(() => expect(received).toHaveLength(1))
   expect(received[0]).toMatchObject({ authorization: 'Bearer hunter2', reports: [{}] })
   const { message, snapshot } = received[0]!.reports[0]!
   expect(message).toMatch(/^主窗口启动失败｜host-boot｜.*not-installed/)
   expect(snapshot.recentLogs.join('\n')).toContain('startup.stage.started host-boot')
-  await vi.waitFor(() => expect(globSync(path.join(userData, 'exception-reports/*.json'))).toEqual([]), patience)
+  await vi.waitFor(() => expect(globSync(path.join(userData, 'exception-reports/*.json'))).toEqual([]))
 })
 
 test('a plugin that tells of a failure in a way that the reporter doesn’t understand ends nothing', async () => {

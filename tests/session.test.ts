@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import type { Bus } from '../platform/webview/src/dbus/bus.ts'
 import { sessionBus } from '../platform/webview/src/dbus/bus.ts'
-import { type Desktop, hasSession, machine, patience, startSession } from './desktop.ts'
+import { type Desktop, hasSession, machine, startSession } from './desktop.ts'
 
 const NOTIFICATIONS = 'org.freedesktop.Notifications'
 
 const hasKeyboard = (desktop: Desktop) =>
-  vi.waitFor(async () => expect(await desktop.run(({ windows }) => windows()[0]?.focused)).toBe(true), patience)
+  vi.waitFor(async () => expect(await desktop.run(({ windows }) => windows()[0]?.focused)).toBe(true))
 
 /** As the window manager knows it. */
 const placement = (desktop: Desktop) =>
@@ -16,7 +16,7 @@ const placement = (desktop: Desktop) =>
   })
 
 const isMaximized = (desktop: Desktop) =>
-  vi.waitFor(async () => expect((await placement(desktop))[0]).toBe('maximized'), patience)
+  vi.waitFor(async () => expect((await placement(desktop))[0]).toBe('maximized'))
 
 const setState = (desktop: Desktop, state: string) =>
   desktop.run(async ({ page }, windowState) => {
@@ -39,7 +39,7 @@ async function clickTray(bus: Bus) {
       member: 'Activate',
     }
     await bus.call(activate, 'ii', 0, 0)
-  }, patience)
+  })
 }
 
 test.runIf(hasSession)(
@@ -65,7 +65,7 @@ test.runIf(hasSession)(
     await hasKeyboard(desktop)
     await isMaximized(desktop)
     await setState(desktop, 'normal')
-    await vi.waitFor(async () => expect(await placement(desktop)).toEqual(normal), patience)
+    await vi.waitFor(async () => expect(await placement(desktop)).toEqual(normal))
 
     await desktop.run(({ ctx }) => ctx.get('desktopRuntime')!.showNotification({ title: 'Tea', body: 'is ready' }))
     const closed = new Promise((resolve) => bus.onSignal(NOTIFICATIONS, 'NotificationClosed', ([id]) => resolve(id)))

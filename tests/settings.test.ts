@@ -4,7 +4,7 @@ import { createUserMessage } from '@kestrove-ai/kvr-llm'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { writeFiles } from '../src/common/test-folder.ts'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine } from './desktop.ts'
 
 /** The window's own page asks; the answer's status and content. */
 const ask = (desktop: Desktop, method: string, path: string, body?: unknown) => {
@@ -19,10 +19,8 @@ test('a profile is created, deleted and chosen in the settings, and the choice s
   await desktop.healthy()
   /** Waits until the script could do its work. */
   const inPage = (script: string) =>
-    vi.waitFor(
-      async () =>
-        expect(await desktop.run(({ page }, script) => page()!.runScript(script), `{ ${script} }`), script).toBe(true),
-      patience,
+    vi.waitFor(async () =>
+      expect(await desktop.run(({ page }, script) => page()!.runScript(script), `{ ${script} }`), script).toBe(true),
     )
   const press = (text: string) =>
     inPage(`const button = [...document.querySelectorAll('button:not(:disabled, [aria-disabled])')]

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { type Desktop, machine, patience } from './desktop.ts'
+import { type Desktop, machine } from './desktop.ts'
 
 const script = <T>(desktop: Desktop, source: string) =>
   desktop.run(({ page }, text) => page()?.runScript<T>(text), source) as Promise<T | undefined>
@@ -42,13 +42,11 @@ const click = (desktop: Desktop, label: string) =>
   vi.waitFor(async () => {
     const button = `[...document.querySelectorAll('button')].find((one) => one.innerText === '${label}')`
     expect(await script(desktop, `{ const button = ${button}; button?.click(); !!button }`)).toBe(true)
-  }, patience)
+  })
 
 async function say(desktop: Desktop, text: string) {
-  await vi.waitFor(
-    async () =>
-      expect(await script(desktop, `document.activeElement?.matches('[data-composer-card] textarea')`)).toBe(true),
-    patience,
+  await vi.waitFor(async () =>
+    expect(await script(desktop, `document.activeElement?.matches('[data-composer-card] textarea')`)).toBe(true),
   )
   await script(desktop, `document.execCommand('insertText', false, ${JSON.stringify(text)})`)
   await press(desktop, 'Enter')
@@ -64,36 +62,30 @@ test('conversations are begun, left and archived by keys, and the list is as it 
   await vi.waitFor(async () => {
     await script(first, `document.querySelector('[data-sidebar-collapsed] .kvr-sidebar-head button')?.click()`)
     expect(await names(first)).toEqual(['Default workspace', 'New Session'])
-  }, patience)
+  })
 
   await say(first, 'Tea')
-  await vi.waitFor(async () => expect(await names(first)).toEqual(['Default workspace', 'Tea']), patience)
+  await vi.waitFor(async () => expect(await names(first)).toEqual(['Default workspace', 'Tea']))
   await press(first, 'KeyN', CONTROL)
-  await vi.waitFor(
-    async () => expect(await names(first)).toEqual(['Default workspace', 'New Session', 'Tea']),
-    patience,
-  )
+  await vi.waitFor(async () => expect(await names(first)).toEqual(['Default workspace', 'New Session', 'Tea']))
   endpoint.answer(() => ({ text: ['Well'], hang: true }))
   await say(first, 'Coffee')
   const working = ['Default workspace', 'Running Coffee', 'Tea']
-  await vi.waitFor(async () => expect(await names(first)).toEqual(working), patience)
+  await vi.waitFor(async () => expect(await names(first)).toEqual(working))
 
   // It is still at work, so the user is asked.
   await press(first, 'KeyA', CONTROL | SHIFT)
   await click(first, 'Stop and archive')
   // Whoever puts a conversation away goes on in a new one.
-  await vi.waitFor(
-    async () => expect(await names(first)).toEqual(['Default workspace', 'New Session', 'Tea']),
-    patience,
-  )
+  await vi.waitFor(async () => expect(await names(first)).toEqual(['Default workspace', 'New Session', 'Tea']))
   await click(first, 'undo')
   const rows = ['Default workspace', 'New Session', 'Coffee', 'Tea']
-  await vi.waitFor(async () => expect(await names(first)).toEqual(rows), patience)
+  await vi.waitFor(async () => expect(await names(first)).toEqual(rows))
 
   // What the host calls its own workspace is an id, which the sidebar puts into the user's language.
   await first.run(({ ctx }) => ctx.workspaceRegistry.rename(ctx.workspaceRegistry.list()[0]!.id, 'default-workspace'))
   await first.stop()
   const second = await start()
   await second.healthy()
-  await vi.waitFor(async () => expect(await names(second)).toEqual(rows), patience)
+  await vi.waitFor(async () => expect(await names(second)).toEqual(rows))
 })

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { DEMO_ACCOUNT, startServices } from 'velquarin-services'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
-import { type Desktop, machine, patience, press } from './desktop.ts'
+import { type Desktop, machine, press } from './desktop.ts'
 
 const ROUTE = '/api/velquarin-auth'
 
@@ -43,7 +43,7 @@ test('failures before and after a sign-in are reported as its account, which is 
   const entered = await ask(first, { action: 'select-tenant', tenantId: tenants![0]!.id })
   expect(entered.status).toBe('authenticated')
   expect(await breakOff('/api/site/v1/user/profile')).toEqual(entered)
-  await vi.waitFor(async () => expect(await received()).toHaveLength(2), patience)
+  await vi.waitFor(async () => expect(await received()).toHaveLength(2))
   const accountId = services.accounts.byPhone(phone)!.id
   expect(await received()).toMatchObject([
     { accountId, message: expect.stringContaining('POST /api/site/v1/auth/login') },
@@ -67,7 +67,7 @@ const type = (desktop: Desktop, field: string, text: string) =>
       !!field && field === document.activeElement && document.execCommand('insertText', false, ${JSON.stringify(text)})
     }`
     expect(await desktop.run(({ page }, script) => page()!.runScript(script), source)).toBe(true)
-  }, patience)
+  })
 
 /**
  * Stands for the phone: the page that shows the code has a button for it. It is pressed from within, as that page has a
@@ -91,7 +91,7 @@ const scan = (desktop: Desktop) =>
       return frame !== undefined
     })
     expect(isScanned).toBe(true)
-  }, patience)
+  })
 
 test('somebody signs in with WeChat and a phone, rates an answer, which the maker gets, and leaves', async () => {
   const codes: string[] = []
@@ -111,7 +111,7 @@ test('somebody signs in with WeChat and a phone, rates an answer, which the make
   await scan(desktop)
   await type(desktop, '[type=tel]', DEMO_ACCOUNT.phone)
   await press(desktop, '获取验证码')
-  await vi.waitFor(() => expect(codes).toHaveLength(1), patience)
+  await vi.waitFor(() => expect(codes).toHaveLength(1))
   await type(desktop, '[autocomplete=one-time-code]:enabled', codes[0]!)
   await press(desktop, '验证并继续')
   await press(desktop, '确认进入')
@@ -123,7 +123,7 @@ test('somebody signs in with WeChat and a phone, rates an answer, which the make
   await vi.waitFor(async () => {
     const { data } = await (await fetch(`${services.url}/received/session-feedback`)).json()
     expect(data).toMatchObject([{ accountId: services.accounts.byPhone(DEMO_ACCOUNT.phone)!.id, feedbackType: 'like' }])
-  }, patience)
+  })
   await press(desktop, 'Settings')
   await press(desktop, '退出登录')
   await press(desktop, '密码登录')
@@ -141,7 +141,7 @@ test('a new user registers by phone and founds an organisation; their password i
   await press(desktop, '还没有账号？使用手机号注册')
   await type(desktop, '[type=tel]', '13911112222')
   await press(desktop, '获取验证码')
-  await vi.waitFor(() => expect(codes).toHaveLength(1), patience)
+  await vi.waitFor(() => expect(codes).toHaveLength(1))
   await type(desktop, '[autocomplete=one-time-code]', codes[0]!)
   await press(desktop, '登录 / 注册')
   await type(desktop, '.kvrVlqRegistration [autocomplete=username]', 'newcomer')
@@ -157,7 +157,7 @@ test('a new user registers by phone and founds an organisation; their password i
     expect(services.accounts.organisations.of(id)).toMatchObject([{ name: '新茶' }])
     const focused = await desktop.run(({ page }) => page()!.runScript('document.activeElement.tagName'))
     expect(focused).toBe('TEXTAREA')
-  }, patience)
+  })
   await desktop.stop()
   const kept = readdirSync(home, { recursive: true, withFileTypes: true }).filter(
     (entry) => entry.isFile() && readFileSync(path.join(entry.parentPath, entry.name)).includes(password),

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { gitIn } from '../src/sites/git/test-git.ts'
 import { MANIFEST, testProject } from '../src/sites/projects/test-project.ts'
-import { hasScreen, patience, press } from './desktop.ts'
+import { hasScreen, press } from './desktop.ts'
 import { startWithSite } from './desktop-site.ts'
 
 test.runIf(hasScreen)(
@@ -36,7 +36,7 @@ test.runIf(hasScreen)(
     await says('Only sites made with Astro 7 are supported.')
     await press(desktop, 'Let AI look into it')
     const told = () => endpoint.requests.map((request) => JSON.stringify(request)).join('\n')
-    await vi.waitFor(() => expect(told()).toContain(path.basename(older)), patience)
+    await vi.waitFor(() => expect(told()).toContain(path.basename(older)))
     expect(told()).toContain('Only sites made with Astro 7 are supported.')
   },
   90_000,

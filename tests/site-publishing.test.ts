@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { gitIn } from '../src/sites/git/test-git.ts'
-import { type Desktop, hasScreen, patience, press } from './desktop.ts'
+import { type Desktop, hasScreen, press } from './desktop.ts'
 import { startWithSite } from './desktop-site.ts'
 
 /** For visitors at home, in place of those abroad: their site needs no domain. */
@@ -32,7 +32,7 @@ test.runIf(hasScreen)(
       vi.waitFor(async () => {
         const { task } = await ask('/api/astro-visual-editor/repo', { action: 'publish-status', root, target: 'CN' })
         expect(task.message).toMatch(/^正在/)
-      }, patience)
+      })
     await press(desktop, 'Sites')
     await says('Not online yet')
     await press(desktop, 'Publish: tea')

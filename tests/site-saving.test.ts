@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { gitIn } from '../src/sites/git/test-git.ts'
-import { hasScreen, patience, press } from './desktop.ts'
+import { hasScreen, press } from './desktop.ts'
 import { startWithSite } from './desktop-site.ts'
 
 test.runIf(hasScreen)(
@@ -39,7 +39,7 @@ test.runIf(hasScreen)(
     await press(desktop, 'Save to the cloud')
     await says('Nothing was saved')
     await press(desktop, 'Get changes')
-    await vi.waitFor(() => expect(readdirSync(root)).toEqual(expect.arrayContaining(files)), patience)
+    await vi.waitFor(() => expect(readdirSync(root)).toEqual(expect.arrayContaining(files)))
     expect([git('status', '--short'), git('rev-parse', 'HEAD')]).toEqual(['', git('rev-parse', 'origin/master')])
   },
   90_000,

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testFolder } from '../src/common/test-folder.ts'
 import { runnableProject } from '../src/sites/projects/test-project.ts'
-import { machine, patience, press } from './desktop.ts'
+import { machine, press } from './desktop.ts'
 
 test('a folder is added to the sites, shown beside the conversation, stopped and let go', async () => {
   const { start } = machine({
@@ -22,7 +22,7 @@ test('a folder is added to the sites, shown beside the conversation, stopped and
     vi.waitFor(async () => {
       const text = await desktop.run(({ page }) => page()!.runScript<string>('document.body.innerText'))
       expect(text).toContain(words)
-    }, patience)
+    })
 
   await press(desktop, 'Sites')
   await pick(testFolder())
@@ -40,14 +40,14 @@ test('a folder is added to the sites, shown beside the conversation, stopped and
     const address = await shown()
     expect(address).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/$/)
     return address
-  }, patience)
+  })
   expect(await (await fetch(url)).text()).toContain(name)
 
   await press(desktop, 'Sites')
   await says('Not online yet')
   await press(desktop, `More: ${name}`)
   await press(desktop, 'Stop')
-  await vi.waitFor(() => expect(fetch(url)).rejects.toThrow(), patience)
+  await vi.waitFor(() => expect(fetch(url)).rejects.toThrow())
   await press(desktop, `More: ${name}`)
   await press(desktop, 'Remove')
   await says(`Remove “${name}”?`)

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { releaseFeed, windowsRelease } from '../src/updates/test-release-feed.ts'
-import { type Desktop, machine, patience, press } from './desktop.ts'
+import { type Desktop, machine, press } from './desktop.ts'
 
 /** What the page gets from an update route. */
 const ask = (desktop: Desktop, name: string) =>
@@ -49,5 +49,5 @@ test.skipIf(process.platform === 'win32').each([
   if (!labels.length) await desktop.run(({ ctx }) => void setImmediate(() => ctx.desktopRuntime.requestQuit(0)))
   expect(await desktop.exited).toBe(0)
   const installer = /Velquarin-99\.0\.0-x64-Setup\.exe\n$/
-  await vi.waitFor(() => expect(readFileSync(said, 'utf8')).toMatch(installer), patience)
+  await vi.waitFor(() => expect(readFileSync(said, 'utf8')).toMatch(installer))
 })

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedEndpoint } from '../platform/host/kvr-llm/src/scripted-endpoint.ts'
 import { testTabwright } from '../src/browser/tabwright/test-tabwright.ts'
-import { machine, patience } from './desktop.ts'
+import { machine } from './desktop.ts'
 
 test('an agent works in the browser that its user has open, until the conversation is closed', async () => {
   const tool = testTabwright({
@@ -35,9 +35,9 @@ test('an agent works in the browser that its user has open, until the conversati
     } as never)
     return agent.id
   })
-  await vi.waitFor(() => expect(tool.calls().at(-1)).toBe('click --session s1 --context c1 @e1'), patience)
+  await vi.waitFor(() => expect(tool.calls().at(-1)).toBe('click --session s1 --context c1 @e1'))
   expect(answers[1]).toContain('"provider":"tabwright"')
   expect(answers[2]).toContain('{"ref":"@e1","role":"link","name":"More"}')
   await desktop.run(async ({ ctx }, id) => ctx.sessions.close(id), id)
-  await vi.waitFor(() => expect(tool.calls().at(-1)).toBe('session stop s1'), patience)
+  await vi.waitFor(() => expect(tool.calls().at(-1)).toBe('session stop s1'))
 })

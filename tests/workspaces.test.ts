@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { type Desktop, drop, machine, patience } from './desktop.ts'
+import { type Desktop, drop, machine } from './desktop.ts'
 import { posixTest } from './posix-test.ts'
 
 const script = <T>(desktop: Desktop, source: string) =>
@@ -10,10 +10,7 @@ const script = <T>(desktop: Desktop, source: string) =>
 
 /** Waits until a new conversation works in the folder. */
 const worksIn = (desktop: Desktop, folder: string) =>
-  vi.waitFor(
-    async () => expect(await script(desktop, `document.querySelector('.kvr-choice')?.title`)).toBe(folder),
-    patience,
-  )
+  vi.waitFor(async () => expect(await script(desktop, `document.querySelector('.kvr-choice')?.title`)).toBe(folder))
 
 test('folders become workspaces however they come; one that was moved is found again', async () => {
   const { home, hostHome, start } = machine()
@@ -48,7 +45,7 @@ test('folders become workspaces however they come; one that was moved is found a
   await vi.waitFor(async () => {
     const button = `document.querySelector('.kvrDesktopMissingWorkspace button')`
     expect(await script(desktop, `{ const button = ${button}; button?.click(); !!button }`)).toBe(true)
-  }, patience)
+  })
   await worksIn(desktop, folder('moved'))
 })
 

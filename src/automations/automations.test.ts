@@ -25,7 +25,6 @@ async function sleepUntil(time: string): Promise<void> {
 }
 
 /** Disks can be slow. */
-const PATIENCE = { timeout: 20_000 }
 
 /** The runs of a task, newest first, once this many have ended. */
 async function ended(automations: DesktopAutomationService, { id }: AutomationDefinition, count = 1) {
@@ -33,7 +32,7 @@ async function ended(automations: DesktopAutomationService, { id }: AutomationDe
     const runs = await automations.runs(id)
     expect(runs.filter(({ status }) => status !== 'running')).toHaveLength(count)
     return runs
-  }, PATIENCE)
+  })
 }
 
 /** An account that can sign out and in again. */
@@ -104,7 +103,7 @@ test('a task that falls due while the disk is full says so until there is room',
   await vi.waitFor(() => expect(automations.obstacles()).toEqual({ [task.id]: 'disk-full' }))
   home.failure = undefined
   await vi.advanceTimersByTimeAsync(6000)
-  await vi.waitFor(() => expect(automations.obstacles()).toEqual({}), PATIENCE)
+  await vi.waitFor(() => expect(automations.obstacles()).toEqual({}))
   // This time is used up: nobody knew whether its run had begun.
   await until(automations.list()[0]!.nextRunAt!)
   expect((await ended(automations, task, 2)).map(({ status }) => status)).toEqual(['completed', 'failed'])
@@ -125,7 +124,7 @@ test('of two applications on one home only one does a task that is due', async (
   await until(task.nextRunAt!)
   await ended(first.automations, task)
   await vi.advanceTimersByTimeAsync(60_000)
-  await vi.waitFor(() => expect(second.automations.list()).toEqual(first.automations.list()), PATIENCE)
+  await vi.waitFor(() => expect(second.automations.list()).toEqual(first.automations.list()))
   expect(await ended(second.automations, task)).toMatchObject([{ status: 'completed' }])
   expect([...first.requests, ...second.requests]).toHaveLength(1)
 })
@@ -138,7 +137,7 @@ test('an application that starts beside another one leaves the runs alone that a
   const other = await first.automations.create(testDraft({ instruction: 'Read more' }))
   await until(planned.nextRunAt!)
   first.automations.runNow(other.id).catch(() => undefined)
-  await vi.waitFor(() => expect(first.requests).toHaveLength(2), PATIENCE)
+  await vi.waitFor(() => expect(first.requests).toHaveLength(2))
   // A third one has crashed before it wrote anything of its run.
   writeFileSync(path.join(home.folder, 'history.sqlite.run_0'), '')
 

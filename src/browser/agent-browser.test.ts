@@ -12,8 +12,7 @@ import { startSite } from './test-site.ts'
 
 startWebview()
 
-/** A busy machine takes its time. */
-const soon = <Value>(check: () => Value) => vi.waitFor(check, { timeout: 20_000 })
+const soon = <Value>(check: () => Value) => vi.waitFor(check)
 
 let finishSlowFile: (() => void) | undefined
 

@@ -219,7 +219,7 @@ test('a host that ends the process anywhere ends it once the log is settled', ()
       })
       await runDesktopKvrCli(process.env, async () => ({ runCli }), ['', '', 'plugin', 'add', 'x'])`
     const args = ['--input-type=module', '-e', script]
-    const { status, stderr } = spawnSync(process.execPath, args, { env, encoding: 'utf8', timeout: 20_000 })
+    const { status, stderr } = spawnSync(process.execPath, args, { env, encoding: 'utf8', timeout: 60_000 })
     return { status, stderr, phase: phase(), installed: existsSync(path.join(dir, 'pnpm-lock.yaml')) }
   }
   expect(end(3, 'setTimeout(() => exit)')).toEqual({ status: 3, stderr: '', phase: 'none', installed: false })

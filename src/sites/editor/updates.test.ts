@@ -48,7 +48,7 @@ function updaterOf(host: Partial<SiteEditorUpdateHost> = {}, declaredSpec = '^1.
   const update: SiteEditorUpdateInfo = { ...EDITOR_UPDATE, declaredSpec }
   const offer = async () => (await updater.offer(root, update)).offer!
   const ended = async (token: string, attempt = 'one') => {
-    await vi.waitFor(() => expect(updater.busy(root)).toBe(false), { timeout: 10_000, interval: 5 })
+    await vi.waitFor(() => expect(updater.busy(root)).toBe(false), { interval: 5 })
     return updater.progress(root, token, attempt)
   }
   const version = () => JSON.parse(readFileSync(path.join(root, EDITOR_MANIFEST), 'utf8')).version

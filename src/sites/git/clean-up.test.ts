@@ -25,7 +25,7 @@ test('what has gathered in a repository is packed once nobody works there, and n
   await cleanUps.around(root, () => runLocalSiteGit(runtime, ['-C', root, 'fetch', 'origin'], root))
   expect(packs()).toBe(gathered)
   isBusy = false
-  await vi.waitFor(() => expect(packs()).toBe(1), { timeout: 20_000 })
+  await vi.waitFor(() => expect(packs()).toBe(1))
   git('fsck', '--full')
   expect(readdirSync(path.join(root, '.git/objects/pack')).filter((name) => name.startsWith('tmp'))).toEqual([
     'tmp_pack_now',
@@ -44,7 +44,7 @@ test('whoever comes back does not wait for a clean-up', async () => {
   const cleanUps = new GitCleanUps({ git, isBusy: () => false, pauseMs: 1 })
   // Two works that end at the same time leave one clean-up.
   await Promise.all([1, 2].map(() => cleanUps.around(folder, async () => undefined)))
-  await vi.waitFor(() => expect(existsSync(begun)).toBe(true), { timeout: 20_000 })
+  await vi.waitFor(() => expect(existsSync(begun)).toBe(true))
   const [all, gone] = await cleanUps.around(folder, async () =>
     [begun, ended].map((file) => readFileSync(file, 'utf8')),
   )

@@ -106,7 +106,7 @@ export async function waitForLogin({ bootstrap }: LocalSiteGitRuntime): Promise<
   rmSync(asked, { force: true })
   const script = `#!/bin/sh\ntouch '${asked}'\nexec sleep 60\n`
   writeFileSync(path.join(folder, 'git-credential-manager'), script, { mode: 0o700 })
-  await vi.waitFor(() => expect(existsSync(asked)).toBe(true), { timeout: 20_000 })
+  await vi.waitFor(() => expect(existsSync(asked)).toBe(true))
 }
 
 /** A site of the maker's real services, and the login that its repository takes. Git trusts its server from then on. */

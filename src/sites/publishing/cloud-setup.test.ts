@@ -49,14 +49,11 @@ async function testSetup() {
   /** Answers how it ended. */
   const upload = async () => {
     await ask('upload')
-    return await vi.waitFor(
-      async () => {
-        const state = await ask('status')
-        expect(state.phase).not.toBe('uploading')
-        return state
-      },
-      { timeout: 20_000 },
-    )
+    return await vi.waitFor(async () => {
+      const state = await ask('status')
+      expect(state.phase).not.toBe('uploading')
+      return state
+    })
   }
   const accept = async () => void (await fetch(/http\S+$/.exec(cloud.told.at(-1)!)![0]))
   const admit = async () => {
@@ -224,7 +221,7 @@ test('an upload goes on where it was broken off, and only in the same folder', a
   await ask('membership')
   await ask('authorize')
   await ask('upload')
-  await vi.waitFor(async () => expect(await ask('status')).toMatchObject({ phase: 'saved' }), { timeout: 20_000 })
+  await vi.waitFor(async () => expect(await ask('status')).toMatchObject({ phase: 'saved' }))
   expect(testCopy(root).git('rev-parse', 'HEAD')).toBe(commitSha)
   expect(rows()[0]!.git).toBeDefined()
 
@@ -303,7 +300,7 @@ test('who signs in as somebody else meanwhile hears that, and not that Git was e
   await ask('upload')
   await leave()
   const ended = { phase: 'repository', busy: false, error: switched }
-  await vi.waitFor(async () => expect(await ask('status')).toMatchObject(ended), { timeout: 20_000 })
+  await vi.waitFor(async () => expect(await ask('status')).toMatchObject(ended))
 })
 
 test('progress of an earlier version is understood', async () => {

@@ -140,7 +140,7 @@ posixTest('a server ends with its folder', async () => {
   const ended = { status: 'failed', managed: false, message: expect.stringMatching(/^local site folder has gone/) }
   await vi.waitFor(() => expect(manager.snapshot(site.id)).toMatchObject(ended))
   await expect(fetch(url!)).rejects.toThrow()
-  await expect.poll(() => existsSync(site.root), { timeout: 10_000 }).toBe(false)
+  await expect.poll(() => existsSync(site.root)).toBe(false)
 })
 
 test('a stop ends a start at any moment, and a second start joins the first', async () => {

@@ -134,7 +134,7 @@ test('an agent that only says that it has merged is not believed, and whoever st
   script.agent.push({ calls: [{ name: 'bash', input: { command: 'sleep 60', run_in_background: true } }] })
   const { id } = await integration.start(root, agent.id, repo.workState.fingerprint)
   const atWork = () => expect([host.jobs.list(), agent.status]).toMatchObject([[{ status: 'running' }], 'idle'])
-  await vi.waitFor(atWork, { timeout: 20_000 })
+  await vi.waitFor(atWork)
   expect(() => integration.cancel(root, 'other')).toThrow('任务已变化，请重新检查。')
   expect(integration.cancel(root, id)).toMatchObject({ phase: 'cancelling' })
   const stopped = 'AI 已停止；文件和 Git 操作已保留。请重新检查或继续处理。'
@@ -207,7 +207,7 @@ test('an agent that takes too long is stopped, and the merge stays as it is, wit
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   await integration.start(root, agent.id, repo.workState.fingerprint)
-  await vi.waitFor(() => expect(existsSync(path.join(root, '.git/merging'))).toBe(true), { timeout: 20_000 })
+  await vi.waitFor(() => expect(existsSync(path.join(root, '.git/merging'))).toBe(true))
   vi.advanceTimersByTime(15 * 60_000)
   expect(integration.status(root)?.phase).toBe('cancelling')
   vi.useRealTimers()

@@ -47,8 +47,7 @@ test('a save keeps every change in the cloud, with a message of the model', asyn
 test('whoever stops a save finds everything as it was, or in a commit', async () => {
   const { root, git, saves, ended, agent, host, script, account } = await testSaving()
   const first = git('rev-parse', 'HEAD')
-  const until = (phase: string) =>
-    vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe(phase), { timeout: 30_000 })
+  const until = (phase: string) => vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe(phase))
   const begin = async (phase: string) => {
     const { id } = await saves.start(root, agent.id)
     await until(phase)
@@ -73,7 +72,7 @@ test('whoever stops a save finds everything as it was, or in a commit', async ()
   account.current = undefined
   expect(await saves.inspect(root)).toBeUndefined()
   account.current = current
-  await vi.waitFor(() => saves.start(root, agent.id), { timeout: 30_000 })
+  await vi.waitFor(() => saves.start(root, agent.id))
   await until('describing')
   await saves.dispose()
   const closed = { state: 'cancelled', message: '客户端正在关闭，保存已停止。' }
@@ -89,7 +88,7 @@ test('an agent that begins to work elsewhere is in the way of no save', async ()
   script.agent.push({ hang: true })
   writeFiles(root, { 'index.html': 'mine\n' })
   await saves.start(root, agent.id)
-  await vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe('describing'), { timeout: 30_000 })
+  await vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe('describing'))
   const { agent: other } = await host.agents.create({ meta: { cwd: testFolder() } })
   other.followup(said('Go.'))
   await vi.waitFor(() => expect(other.status).not.toBe('idle'))
@@ -105,7 +104,7 @@ test('a commit that did not reach the cloud is kept for the next save', async ()
   const hook = path.join(root, '.git/hooks/pre-push')
   chmodSync(hook, 0o700)
   const { id } = await saves.start(root, agent.id)
-  await vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe('pushing'), { timeout: 30_000 })
+  await vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe('pushing'))
   saves.cancel(root, id)
   const commitSha = git('rev-parse', 'HEAD')
   const message = '保存已取消。 本地提交已保留，云端结果尚未确认；重新保存会先核对已有提交。'
@@ -131,7 +130,7 @@ test('a save that is broken off asks before, and is told of afterwards, also aft
   const message = expect.stringMatching(/^上次保存在退出登录或关闭应用时中断/)
   const begin = async () => {
     const { id } = await saves.start(root, agent.id)
-    await vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe('describing'), { timeout: 30_000 })
+    await vi.waitFor(async () => expect((await saves.inspect(root))?.phase).toBe('describing'))
     return id
   }
   writeFiles(root, { 'index.html': 'mine\n' })
@@ -140,7 +139,7 @@ test('a save that is broken off asks before, and is told of afterwards, also aft
   expect(await describeSaves(service, 'en')).toEqual(['“my-site” is being saved to the cloud.'])
   const mei = account.current!
   account.current = undefined
-  await vi.waitFor(async () => expect(await describeSaves(service, 'zh')).toEqual([]), { timeout: 30_000 })
+  await vi.waitFor(async () => expect(await describeSaves(service, 'zh')).toEqual([]))
   expect(await saves.inspect(root)).toBeUndefined()
   account.current = { ...mei, accountId: 'li' }
   expect(await saves.inspect(root)).toBeUndefined()
@@ -157,6 +156,6 @@ test('a save that is broken off asks before, and is told of afterwards, also aft
   expect(await later.inspect(root)).toMatchObject({ state: 'cancelled', message })
   script.message = { text: ['改动'] }
   await later.start(root, agent.id)
-  await vi.waitFor(async () => expect(await later.inspect(root)).toMatchObject({ state: 'saved' }), { timeout: 30_000 })
+  await vi.waitFor(async () => expect(await later.inspect(root)).toMatchObject({ state: 'saved' }))
   expect(await restart().inspect(root)).toBeUndefined()
 })

@@ -42,28 +42,22 @@ export async function testSaving() {
     new SiteSaveService(service, generator, undefined, createSiteSaveSessionRunner(host), integration)
   const saves = restart()
   const ended = () =>
-    vi.waitFor(
-      async () => {
-        const task = await saves.inspect(root)
-        return task && task.state !== 'running' ? task : Promise.reject(new Error(`still ${task?.phase}`))
-      },
-      { timeout: 50_000 },
-    )
+    vi.waitFor(async () => {
+      const task = await saves.inspect(root)
+      return task && task.state !== 'running' ? task : Promise.reject(new Error(`still ${task?.phase}`))
+    })
   const save = async () => {
     await saves.start(root, agent.id)
     return await ended()
   }
   const merged = () =>
-    vi.waitFor(
-      () => {
-        const task = integration.status(root)
-        if (!task || ['running', 'cancelling', 'verifying', 'resuming'].includes(task.phase)) {
-          throw new Error(`still ${task?.phase}: ${task?.message}`)
-        }
-        return task
-      },
-      { timeout: 50_000 },
-    )
+    vi.waitFor(() => {
+      const task = integration.status(root)
+      if (!task || ['running', 'cancelling', 'verifying', 'resuming'].includes(task.phase)) {
+        throw new Error(`still ${task?.phase}: ${task?.message}`)
+      }
+      return task
+    })
   const read = (name: string) => readFileSync(path.join(root, name), 'utf8')
   return {
     ...cloning,

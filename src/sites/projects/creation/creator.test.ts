@@ -12,7 +12,6 @@ import type { ProjectCreationResult, ProjectCreationSteps } from './steps.ts'
 const SETTINGS: SiteProjectSettings = DEFAULT_SITE_PROJECT_SETTINGS
 
 /** Disks can be slow. */
-const PATIENCE = { timeout: 20_000 }
 
 /** A creator of starters, and the folder that its user has chosen. `finish` stands for the install and the start. */
 async function testCreator(more: Partial<ProjectCreationSteps> = {}) {
@@ -29,7 +28,7 @@ async function testCreator(more: Partial<ProjectCreationSteps> = {}) {
       const result = creator.status(token, attempt)
       expect(result.status).not.toBe('creating')
       return result
-    }, PATIENCE)
+    })
   const root = path.join(directory, 'shop')
   return { creator, directory, token, root, finish, begin, settled }
 }
@@ -51,7 +50,7 @@ posixTest('a creation answers at once, tells how far it is, and is never made tw
   })
   expect(await begin('one')).toMatchObject({ status: 'creating', stage: 'files' })
   const half = { root, stage: 'dependencies', detail: 'half' }
-  await vi.waitFor(() => expect(creator.status(token, 'one')).toMatchObject(half), PATIENCE)
+  await vi.waitFor(() => expect(creator.status(token, 'one')).toMatchObject(half))
   expect(await begin('one')).toMatchObject({ stage: 'dependencies' })
   expect(creator.status(token, 'unknown')).toEqual({ status: 'project-pending' })
   const busy = refused('这个项目正在初始化，请等待当前操作完成。')
@@ -243,7 +242,7 @@ test('the end of the application ends every creation', async () => {
     throw signal.reason
   })
   await begin('one')
-  await vi.waitFor(() => expect(finish).toHaveBeenCalled(), PATIENCE)
+  await vi.waitFor(() => expect(finish).toHaveBeenCalled())
   await creator.close()
   expect(creator.status(token, 'one')).toMatchObject({ reason: 'cancelled' })
   expect(await begin('two')).toEqual(refused('项目创建服务已关闭，请重新打开客户端。'))

@@ -152,14 +152,11 @@ test('a site is built by its own script, and served by its name', async () => {
   await git('-C', copy, 'commit', '--message=Start')
   await git('-C', copy, 'push')
   await sites.triggerBuild(site.siteId, await git('-C', copy, 'rev-parse', 'HEAD'), 'CN')
-  const address = await vi.waitFor(
-    async () => {
-      const [built] = await sites.listSites()
-      expect(built!.cnStatus).toBe('SUCCESS')
-      return new URL(built!.cnPreviewUrl!)
-    },
-    { timeout: 30_000 },
-  )
+  const address = await vi.waitFor(async () => {
+    const [built] = await sites.listSites()
+    expect(built!.cnStatus).toBe('SUCCESS')
+    return new URL(built!.cnPreviewUrl!)
+  })
   expect(address.hostname).toBe('tea-shop.cn.localhost')
   const get = async (page: string) => {
     const request = httpGet(new URL(page, url), { headers: { host: address.host } })
