@@ -180,7 +180,8 @@ test('a feed that never answers is given up in time, and what was found before c
   const { feed, post } = await windowsPage({}, undefined, { requestTimeoutMs: 200 })
   const release = windowsRelease('1.1.0')
   feed.publish(release)
-  await post('check')
+  // On a busy machine this one may come too late as well.
+  await vi.waitFor(async () => expect(await post('check')).toMatchObject([200, { phase: 'available' }]))
   feed.publish({ ...release, 'latest.yml': () => undefined })
   expect(await post('check')).toMatchObject([200, { phase: 'error', latestVersion: '1.1.0' }])
   expect(await post('download')).toMatchObject([200, { phase: 'ready' }])

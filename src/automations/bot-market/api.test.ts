@@ -147,12 +147,13 @@ test('nobody sees what was meant for another account', async () => {
 })
 
 test('a market that is slow, away or broken is told from one that refuses', async () => {
-  const { api, services, token, answers, invalidateFromGateway } = await start({ patienceMs: 200 })
-  const mend = services.fail(PATH, { delayMs: 400 })
-  await expect(api.home()).rejects.toThrow('无法连接招募大厅，请检查网络后重试。')
+  const slow = await start({ patienceMs: 200 })
+  slow.services.fail(PATH, { delayMs: 400 })
+  await expect(slow.api.home()).rejects.toThrow('无法连接招募大厅，请检查网络后重试。')
   const late = '请求超时（15 秒）。 替换结果未确认，请先在招募大厅检查，避免重复替换。'
-  expect(await api.update('b', UPLOAD)).toEqual({ status: 'unknown', message: `替换${late}` })
-  mend()
+  expect(await slow.api.update('b', UPLOAD)).toEqual({ status: 'unknown', message: `替换${late}` })
+
+  const { api, services, token, answers, invalidateFromGateway } = await start()
   services.fail(PATH, { breakOff: true })
   expect(await api.upload(UPLOAD)).toMatchObject({ message: expect.stringMatching(/^上传网络连接失败（\w+）：/) })
   answers('<html>', 502)

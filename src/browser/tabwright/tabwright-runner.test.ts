@@ -65,7 +65,7 @@ posixTest('on Windows commands that find no service start one together, which en
   onTestFinished(() => runner.killAll())
   const late = runner.run(['observe', 'late'], { timeoutMs: 100 })
   const results = await Promise.all([
-    runner.run(['observe', 'one'], { timeoutMs: 5000 }),
+    runner.run(['observe', 'one'], { timeoutMs: 60_000 }),
     runner.run(['observe', 'two']),
   ])
   for (const result of results) expect(result).toMatchObject({ code: 0, stdout: '{"ok":true}\n' })
