@@ -21,9 +21,11 @@ const found = { latestVersion: '2.0.0' }
 
 /** The page and the mark in the sidebar. Commands wait until the test answers them; nothing stands for a refusal. */
 function show(first: object) {
+  /** What the main process knows: the page also looks by itself while a command takes long. */
+  const main: { view: unknown } = { view: first }
   const commands: { path: string; answer: (content?: object) => void }[] = []
   const api = createDesktopUpdatesApi((path, { method }) => {
-    if (method === 'GET') return Promise.resolve(Response.json(first))
+    if (method === 'GET') return Promise.resolve(Response.json(main.view))
     const { promise, resolve } = Promise.withResolvers<Response>()
     const answer = (content?: object) => resolve(Response.json(content ?? {}, { status: content ? 200 : 500 }))
     commands.push({ path: path.replace('/api/desktop/updates/', ''), answer })
@@ -48,9 +50,10 @@ function show(first: object) {
   /** What was asked for, and its answer. */
   const answer = async (path: string, content?: object) => {
     await expect.poll(() => commands[0]?.path).toBe(path)
+    if (content) main.view = 'view' in content ? content.view : content
     commands.shift()!.answer(content)
   }
-  return { answer, commands }
+  return { answer, commands, main }
 }
 
 const section = page.getByRole('region', { name: 'Updates' })
@@ -94,7 +97,7 @@ test('a release is found, put off, fetched, called off, fetched again and instal
 })
 
 test('what went wrong is said, and tried again', async () => {
-  const { answer } = show(view('up-to-date', { pluginUpdate: 'up-to-date' }))
+  const { answer, main } = show(view('up-to-date', { pluginUpdate: 'up-to-date' }))
   await expect.element(section).toHaveTextContent('Market plugin check complete.You’re up to date')
   await press('Check for updates')
   await answer('check')
@@ -104,6 +107,7 @@ test('what went wrong is said, and tried again', async () => {
   await answer('check', view('error'))
   await expect.element(section.getByRole('alert')).toHaveTextContent('Update check failed')
   // The main process has checked again by itself, and the page reads that when it is seen again.
+  main.view = view('up-to-date')
   document.dispatchEvent(new Event('visibilitychange'))
   await expect.element(section).toHaveTextContent('You’re up to date')
   await press('Check for updates')
