@@ -31,10 +31,11 @@ test.each([
   ['nothing but slashes', ' /'.repeat(1_000_000)],
   ['a value of blank lines', `body:${'\n '.repeat(1_000_000)}`],
 ])('%s, two megabytes long, doesn’t hold up the report', (_name, text) => {
-  const began = performance.now()
+  const before = process.threadCpuUsage()
   expect(technicalText(text).length).toBeLessThanOrEqual(8192)
   safeReportLogs(Array(20).fill(text))
-  expect(performance.now() - began).toBeLessThan(1000)
+  // Other programs may take most of the time that passes.
+  expect(process.threadCpuUsage(before).user).toBeLessThan(1_000_000)
 })
 
 test('half of the token stays in no text that was cut', () => {

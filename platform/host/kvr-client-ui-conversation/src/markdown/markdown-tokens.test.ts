@@ -48,9 +48,10 @@ test.each([
   ['lines in a list', 'a\n', `- ${'a\n'.repeat(30_000)}`],
   ['rows', '|a\n', `${'|a'.repeat(5000)}\n${'|-'.repeat(5000)}\n`],
 ])('%s without end are read in time', (_, piece, start = '') => {
-  const began = performance.now()
+  const before = process.threadCpuUsage()
   expect(tokensOf(`${start}${piece.repeat(60_000 / piece.length)}a*`).length).toBeGreaterThan(0)
-  expect(performance.now() - began).toBeLessThan(3000)
+  // Other programs may take most of the time that passes.
+  expect(process.threadCpuUsage(before).user).toBeLessThan(3_000_000)
 })
 
 test.each([
