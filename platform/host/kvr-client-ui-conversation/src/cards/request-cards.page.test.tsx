@@ -1,5 +1,5 @@
 import type { UserRequest } from '@kestrove-ai/kvr-session'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { draw, soon, wear } from '../test-page.tsx'
 import { styles } from '../timeline/timeline.tsx'
@@ -16,19 +16,22 @@ const approval: UserRequest = {
 
 test('nothing is allowed by a click or a key that was meant for something else', async () => {
   const answer = vi.fn(async () => {})
+  let now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
+  onTestFinished(() => clock.mockRestore())
   const { place, again } = draw(<Requests requests={[approval]} answer={answer} />)
   expect(place.textContent).toContain('Run in /srv:rm -r ./dist && npm run build')
   expect(place.contains(document.activeElement)).toBe(false)
   const [allow, , reject] = place.querySelectorAll('button')
+  await soon(() => expect(allow!.disabled).toBe(false))
   const click = () => allow!.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }))
-  const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
   for (let quick = 0; quick < 4; quick += 1) {
     click()
-    await wait(200)
+    now += 200
   }
   expect(answer).not.toHaveBeenCalled()
 
-  await wait(600)
+  now += 600
   click()
   expect(answer).toHaveBeenCalledExactlyOnceWith('r', { kind: 'approval', decision: 'allowed-once' })
   // The next card has come to where the first one was.
