@@ -9,3 +9,8 @@ test('among thousands of changed files those that share a name are found at once
     'index.html',
   ])
 })
+
+test('a file and a folder can be one name to the disk, too', async () => {
+  const known = ['About', 'Pages/a', 'about/x', 'pages/b']
+  expect(await findClashes(async () => known.join('\0'), ['About', 'pages/b'])).toEqual(['About', 'about/x'])
+})

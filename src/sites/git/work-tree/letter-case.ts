@@ -28,12 +28,19 @@ export async function findFormerNames(root: string, run: RunGit): Promise<string
   return former.length ? [...former, ...unwanted] : []
 }
 
-/** Of the changed names those that the disk can only have in one way, with the others. */
+/** Of the changed names those that the disk can only have in one way, with the others. One may be that of a folder. */
 export async function findClashes(run: RunGit, changed: readonly string[]): Promise<string[]> {
   const places = new Set(changed.map(folded))
-  const names = pathsIn(await run(['ls-files', '-z'])).filter((name) => places.has(folded(name)))
-  const byPlace = Map.groupBy(names, folded).values()
-  return byPlace.flatMap((same) => (same.length > 1 ? same : [])).toArray()
+  const names = pathsIn(await run(['ls-files', '-z']))
+  const files = Map.groupBy(names, folded)
+  const clashes = new Set<string>()
+  for (const name of names) {
+    for (const file of [name, ...foldersOf(name)].flatMap((place) => files.get(folded(place)) ?? [])) {
+      const isChanged = places.has(folded(name)) || places.has(folded(file))
+      if (file !== name && isChanged) clashes.add(file).add(name)
+    }
+  }
+  return names.filter((name) => clashes.has(name))
 }
 
 /** The same for all names that such a disk takes for one. */
