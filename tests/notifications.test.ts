@@ -28,7 +28,14 @@ const press = (text: string) =>
 const isInFront = (desktop: Desktop, wanted: boolean) =>
   vi.waitFor(async () => expect(await desktop.run(({ windows }) => windows()[0]!.focused)).toBe(wanted))
 
-/** As from the tray's menu. */
+/** Waits until the list of conversations says so. */
+const isListed = (desktop: Desktop, words: string) =>
+  vi.waitFor(async () => {
+    const rows = `[...document.querySelectorAll('[role=treeitem]')].map((row) => row.innerText).join()`
+    expect(await desktop.run(({ page }, script) => page()!.runScript<string>(script), rows)).toContain(words)
+  })
+
+/** As from the tray's menu, which names what the list has. */
 const show = (desktop: Desktop, sessionId: string) =>
   desktop.run(
     ({ page }, id) => page()!.send('desktop.tray-conversations.action', { type: 'open-session', sessionId: id }),
@@ -94,11 +101,15 @@ test.runIf(hasScreen)('a conversation that the user opens asks by itself, and no
   await isInFront(desktop, false)
   for (const name of ['Green', 'Black', 'White']) {
     await desktop.run(async ({ ctx }, text) => {
-      const meta = { cwd: ctx.workspaceRegistry.list()[0]!.path }
-      const { agent } = await ctx.agents.create({ sessionId: text, meta })
+      const [workspace] = ctx.workspaceRegistry.list()
+      const { agent } = await ctx.agents.create({ sessionId: text, meta: { cwd: workspace!.path } })
+      await workspace!.attachSession(text)
       agent.followup({ id: text, role: 'user', content: [{ type: 'text', text }], source: { kind: 'user' } })
     }, name)
-    await vi.waitFor(() => expect(JSON.stringify(endpoint.requests.at(-1)?.body.messages)).toContain(name))
+    // Whoever asks only once the window is in front gets no card.
+    await vi.waitFor(async () =>
+      expect(await desktop.run(({ ctx }, id) => ctx.userRequests.waitsFor(id), name)).toBe('approval'),
+    )
   }
   const waiting = () =>
     desktop.run(({ ctx }) => ['Green', 'Black', 'White'].filter((id) => ctx.userRequests.pending(id).length))
@@ -107,6 +118,7 @@ test.runIf(hasScreen)('a conversation that the user opens asks by itself, and no
   // What the card says that the window finds when it comes to the front is over too.
   await vi.waitFor(async () => expect(await waiting()).toEqual(['Green', 'Black']))
   await cardSays(desktop, 'echo White')
+  await isListed(desktop, 'White')
   await show(desktop, 'White')
   await vi.waitFor(async () => expect(await waiting()).toEqual(['Green', 'Black', 'White']))
   expect(await inCard(desktop, 'document.body.innerText')).toBeUndefined()
@@ -129,8 +141,7 @@ test.runIf(hasScreen)(
     await desktop.run(({ windows }) => windows()[0]!.minimize())
     await isInFront(desktop, false)
     const inPage = <T>(script: string) => desktop.run(({ page }, text) => page()!.runScript<T>(text), script)
-    const rows = `[...document.querySelectorAll('[role=treeitem]')].map((row) => row.innerText).join()`
-    const isMarked = (words: string) => vi.waitFor(async () => expect(await inPage(rows)).toContain(words))
+    const isMarked = (words: string) => isListed(desktop, words)
 
     await write(desktop, `Look at ${url}`)
     await cardSays(desktop, 'Your Answer Is Needed')
