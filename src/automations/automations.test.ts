@@ -24,8 +24,6 @@ async function sleepUntil(time: string): Promise<void> {
   await vi.advanceTimersByTimeAsync(60_000)
 }
 
-/** Disks can be slow. */
-
 /** The runs of a task, newest first, once this many have ended. */
 async function ended(automations: DesktopAutomationService, { id }: AutomationDefinition, count = 1) {
   return vi.waitFor(async () => {

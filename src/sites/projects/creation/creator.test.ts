@@ -11,8 +11,6 @@ import type { ProjectCreationResult, ProjectCreationSteps } from './steps.ts'
 
 const SETTINGS: SiteProjectSettings = DEFAULT_SITE_PROJECT_SETTINGS
 
-/** Disks can be slow. */
-
 /** A creator of starters, and the folder that its user has chosen. `finish` stands for the install and the start. */
 async function testCreator(more: Partial<ProjectCreationSteps> = {}) {
   const finish = vi.fn<ProjectCreationSteps['finish']>(async (root) => ({ root }) as never)
