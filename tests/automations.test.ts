@@ -159,6 +159,9 @@ test('sidebar, task and history say the same of a run, also after a quit, a kill
   const first = await open()
   for (const title of ['Answered', 'Refused', 'Stopped', 'Asking', 'Quit']) await run(first, title)
   await first.run(({ page }) => page()!.runScript(`document.querySelector('[data-row-key^="workspace:"]').click()`))
+  // Before its agent is at work, a run can't be stopped.
+  const asked = () => endpoint.requests.map(({ body }) => body.messages.at(-1).content)
+  await vi.waitFor(() => expect(asked()).toContain('Stopped'))
   await press(first, 'Stop: Stopped')
   const ended = { Answered: 'Completed, completed', Refused: 'Failed, failed', Stopped: ', cancelled' }
   await areTold(first, { ...ended, Asking: 'Waiting for answer, waiting', Quit: 'Running, running' })
