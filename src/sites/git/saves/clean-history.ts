@@ -6,14 +6,20 @@ import type { Ground } from './refused-saves.ts'
 // Whoever gets a commit gets all that has led to it. Agents may have committed what people have added to messages with all the
 // rest, and it would be in the cloud for good, however soon it has left the site.
 
-/** The save's ground where the branch has such commits that the cloud lacks. */
+/** The same ground, without such files in what the cloud lacks of it. */
 export async function groundWithoutAddedFiles(
   run: RunGit,
-  { head, remote }: { head: string; remote: string },
-): Promise<Ground | undefined> {
-  const known = await withoutAddedFiles(run, head, remote)
-  if (known === head) return undefined
-  return { parents: [known], known, tree: lineOf(await run(['rev-parse', `${known}^{tree}`])) }
+  { parents, known }: Pick<Ground, 'parents' | 'known'>,
+  remote: string,
+): Promise<Ground> {
+  const clean = new Map<string, string>()
+  for (const parent of parents) clean.set(parent, await withoutAddedFiles(run, parent, remote))
+  const cleanKnown = clean.get(known)!
+  return {
+    parents: [...clean.values()],
+    known: cleanKnown,
+    tree: lineOf(await run(['rev-parse', `${cleanKnown}^{tree}`])),
+  }
 }
 
 /**

@@ -383,6 +383,20 @@ test('commits of agents leave for the cloud without what people have added to me
   expect((await save()).result).toMatchObject({ unchanged: true })
 })
 
+test('what people have added to messages stays here also below a save that the code platform has refused', async () => {
+  const { root, remoteUrl, git, commit, save, cloud } = await testSite()
+  refuseFilms(remoteUrl)
+  const own = commit({ '.velquarin/salaries.csv': 'mei,9000\n', 'index.html': 'mine\n' })
+  const refused = commit({ 'film.mp4': 'film' })
+  git('reset', '--quiet', '--soft', own)
+  git('update-ref', '-m', 'desktop: save to cloud', 'HEAD', refused)
+  git('update-ref', `refs/vlq-refused/${refused}`, refused)
+  rmSync(path.join(root, 'film.mp4'))
+  expect((await save()).result).toMatchObject({ unchanged: false })
+  expect(cloud('rev-list', '--objects', 'main')).not.toMatch(/velquarin|film/)
+  expect(cloud('show', 'main:index.html')).toBe('mine')
+})
+
 test('a folder without a file of the site is no change to save, and a cloud that was begun anew is named as such', async () => {
   const { root, git, save, cloudHead, cloud } = await testSite()
   const first = cloudHead()
